@@ -97,8 +97,8 @@ public:
     std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;  // its first `count` bytes
     std::optional<std::string_view> findText(uint16_t tag) const;                         // without the NULs at its end
     std::string_view text(uint16_t tag) const { return findText(tag).value_or(""); }
-    std::optional<HBA_NAME> findHbaName(uint16_t tag) const;
-    HBA_NAME name(uint16_t tag) const { return findHbaName(tag).value_or(HBA_NAME{}); }
+    std::optional<HBA_NAME> findWwn(uint16_t tag) const;
+    HBA_NAME name(uint16_t tag) const { return findWwn(tag).value_or(HBA_NAME{}); }
 
 private:
     AttributeReader m_list;

@@ -16,7 +16,7 @@ static constexpr int FAILED = 1;
 // Acquires the lock of the discovery settings. Returns false if this fails. Before RM_InitLib(), the directory of the
 // lock file is not known, and the function returns true without a lock. Each call opens the lock file again, because
 // threads with the same descriptor would not exclude each other.
-static bool lockSettings(int* lock)
+static bool lockDiscoverySettings(int* lock)
 {
     constexpr int UNUSED = 0;
     *lock = NO_LOCK;
@@ -36,7 +36,7 @@ static bool lockSettings(int* lock)
     return false;
 }
 
-static bool unlockSettings(int lock)
+static bool unlockDiscoverySettings(int lock)
 {
     if (lock == NO_LOCK)
         return true;
@@ -50,12 +50,12 @@ static bool unlockSettings(int lock)
 static int changeSetting(const char* caller, const char* key, const char* value)
 {
     int lock;
-    if (!lockSettings(&lock)) {
+    if (!lockDiscoverySettings(&lock)) {
         printf("\n  ERROR: %s:  LockFile failed\n", caller);
         return FAILED;
     }
     const int status = replaceKeyValue(DISC_SETTINGS_FILE, key, value);
-    if (unlockSettings(lock))
+    if (unlockDiscoverySettings(lock))
         return status;
     printf("\n  ERROR: %s:  UnlockFile failed\n", caller);
     return FAILED;

@@ -215,7 +215,7 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 
 // Returns whether renaming failed because the caller can write the file but not replace it. The reason is that the
 // directory or the file belongs to another user, or that the file is a mount point.
-static bool isReplacementForbidden(int error)
+static bool isFileReplacementForbidden(int error)
 {
     return error == EACCES || error == EPERM || error == EBUSY || error == EROFS;
 }
@@ -235,7 +235,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     }
     if (replaceByRename(target, old.get(), content, mode))
         return true;
-    return old && isReplacementForbidden(errno) && rewriteInPlace(target, content);
+    return old && isFileReplacementForbidden(errno) && rewriteInPlace(target, content);
 }
 
 bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)

@@ -15,7 +15,7 @@
 static constexpr int MAX_LINKS = 40;  // the kernel has the same limit
 
 // Opens the directory in which a path begins: the root directory, or `directory` for a relative path.
-static Descriptor openStartDirectory(const std::string& path, int directory)
+static Descriptor openStartDirectoryOfPath(const std::string& path, int directory)
 {
     return Descriptor(openat(directory, path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC));
 }
@@ -37,7 +37,7 @@ static bool isInProc(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath createResolveFailure(int error, bool isLinkOfOtherUser = false)
+static ResolvedPath createResolvePathFailure(int error, bool isLinkOfOtherUser = false)
 {
     errno = error;
     return {Descriptor(), "", isLinkOfOtherUser};
@@ -48,9 +48,9 @@ static ResolvedPath createResolveFailure(int error, bool isLinkOfOtherUser = fal
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
-        return createResolveFailure(ENOENT);
+        return createResolvePathFailure(ENOENT);
     std::string remainingPath = path;
-    Descriptor directory = openStartDirectory(remainingPath, AT_FDCWD);
+    Descriptor directory = openStartDirectoryOfPath(remainingPath, AT_FDCWD);
     // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
     for (int links = 0; directory;) {
         const std::string name = takeFirstPathComponent(remainingPath);
@@ -65,7 +65,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         // error for every path with such a link.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
-            return createResolveFailure(EACCES, isLinkOfOtherUser);
+            return createResolvePathFailure(EACCES, isLinkOfOtherUser);
         // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
         // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
@@ -75,16 +75,16 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
             continue;
         }
         if (++links > MAX_LINKS)
-            return createResolveFailure(ELOOP);
+            return createResolvePathFailure(ELOOP);
         char target[PATH_MAX];
         const ssize_t length = readlinkat(entry.get(), "", target, sizeof target);
         if (length < 0)
             break;
         // Continue with the path in the link, and then with the remaining names.
         remainingPath = std::string(target, length) + "/" + remainingPath;
-        directory = openStartDirectory(remainingPath, directory.get());
+        directory = openStartDirectoryOfPath(remainingPath, directory.get());
     }
-    return createResolveFailure(errno);  // the error of the call that has ended the loop
+    return createResolvePathFailure(errno);  // the error of the call that has ended the loop
 }
 
 bool leadsThroughLinkOfOtherUser(const std::string& path)

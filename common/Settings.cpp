@@ -28,7 +28,7 @@ static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settin
 // members of the management groups can write the settings files. Root then uses the note instead. But a note of an
 // older version can lack the key, and then the settings file is used. The note can appear while this function reads the
 // settings file. So the function looks for the key in the note before and after it reads the settings file.
-static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
+static bool readSettingsFileOrSettingsNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
     for (const bool isFirstRound : {true, false}) {
@@ -53,8 +53,9 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    const bool isRead = isReadFromSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote)
-                                                          : readWholeFile(path, content);
+    const bool isRead = mustBeReadFromSettingsNote(path, key)
+                            ? readSettingsFileOrSettingsNote(path, key, content, isNote)
+                            : readWholeFile(path, content);
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
@@ -109,7 +110,7 @@ static RM_STATUS printAndReturnFailure(const char* message)
 
 // Reads a value into a buffer of TEXT_BUFFER_SIZE bytes. The value is empty if the key is missing. Returns false if the
 // file cannot be read.
-static bool readMainSetting(const char* key, char* value)
+static bool readSettingFromMainFile(const char* key, char* value)
 {
     createFileIfMissing(MAIN_SETTINGS_FILE);  // a missing file must not count as an error, but as a file without keys
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, TEXT_BUFFER_SIZE) != RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -133,7 +134,7 @@ static RM_STATUS writeDefaultIfUnset(const char* key, const char* value)
 // returns it.
 static RM_STATUS readSettingOrWriteDefault(const Setting& setting, char* value)
 {
-    if (!readMainSetting(setting.key, value))
+    if (!readSettingFromMainFile(setting.key, value))
         return printAndReturnFailure(setting.readError);
     if (*value)
         return RM_STATUS_OK;
@@ -199,7 +200,7 @@ static RM_STATUS createRepositoryIfMissing(const char* path)
 static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 {
     char last[256];
-    if (!readMainSetting("LastFWDir", last))
+    if (!readSettingFromMainFile("LastFWDir", last))
         return printAndReturnFailure("getRepository: 2nd call to getKeyValue failed\n");
     if (!*last && writeDefaultIfUnset("LastFWDir", repository) != RM_STATUS_OK)
         return printAndReturnFailure("getRepository: 2nd call to setKeyValue failed\n");
@@ -214,7 +215,7 @@ RM_STATUS getRepository(char* path)
     if (IsReadOnlyFS())
         return RM_STATUS_OK;  // There is no repository. The caller's text in `path` does not change.
     char repository[256];
-    if (!readMainSetting("RepositoryDir", repository))
+    if (!readSettingFromMainFile("RepositoryDir", repository))
         return printAndReturnFailure("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
@@ -225,7 +226,7 @@ RM_STATUS getRepository(char* path)
     snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
     // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
     // may have made the settings unreadable, and root must be able to start the library nevertheless.
-    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canMembersWriteSettings())
+    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canManagementGroupsWriteSettings())
         return status;
     if (RM_STATUS status = createRepositoryIfMissing(repository))
         return status;
@@ -291,17 +292,18 @@ RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 
 RM_STATUS getMgmntHostIpAddress(char* address)
 {
-    if (!readMainSetting("MngmtHostIpAddress", address))
+    if (!readSettingFromMainFile("MngmtHostIpAddress", address))
         return printAndReturnFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
     return RM_STATUS_OK;
 }
 
 // Writes a setting. If this fails, the function prints a message that begins with the text `caller`. In the message,
 // the key is called keyInMessage, which can differ from the real key.
-static RM_STATUS writeMainSetting(const char* key, const char* value, const char* caller, const char* keyInMessage)
+static RM_STATUS writeSettingToMainFile(const char* key, const char* value, const char* caller,
+                                        const char* keyInMessage)
 {
     char old[256];
-    if (!readMainSetting(key, old)) {
+    if (!readSettingFromMainFile(key, old)) {
         rm_printf("%s: call to getKeyValue failed for %s key\n", caller, keyInMessage);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
@@ -315,14 +317,14 @@ static RM_STATUS writeMainSetting(const char* key, const char* value, const char
 
 RM_STATUS setManagementHostMode(const uint32_t* enabled)
 {
-    return writeMainSetting("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode",
-                            /* keyInMessage */ "'management host'");
+    return writeSettingToMainFile("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode",
+                                  /* keyInMessage */ "'management host'");
 }
 
 RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 {
-    return writeMainSetting("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt",
-                            /* keyInMessage */ "'exclusive'");
+    return writeSettingToMainFile("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt",
+                                  /* keyInMessage */ "'exclusive'");
 }
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
@@ -334,8 +336,8 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    return writeMainSetting("MngmtHostIpAddress", address, "setMgmntHostIpAddress",
-                            /* keyInMessage */ "MngmtHostIpAddress");
+    return writeSettingToMainFile("MngmtHostIpAddress", address, "setMgmntHostIpAddress",
+                                  /* keyInMessage */ "MngmtHostIpAddress");
 }
 
 // ---- The discovery settings file

@@ -72,7 +72,7 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
 }
 
 // Returns false if readers would see several lines, because the line contains an additional line end or is too long.
-static bool isReadableAsOneLine(std::string_view line)
+static bool fitsInOneLine(std::string_view line)
 {
     std::string_view content = line;
     return takeLine(content) == line;  // takeLine() returns only the first line, or a part of it if it is too long
@@ -101,7 +101,7 @@ static bool changeSettingsNote(const char* path, std::span<const KeyValue> value
 {
     std::vector<KeyValue> valuesInNote;
     std::ranges::copy_if(values, std::back_inserter(valuesInNote),
-                         [&](const KeyValue& value) { return isReadFromSettingsNote(path, value.key); });
+                         [&](const KeyValue& value) { return mustBeReadFromSettingsNote(path, value.key); });
     if (valuesInNote.empty())
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
@@ -112,9 +112,7 @@ static bool changeSettingsNote(const char* path, std::span<const KeyValue> value
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                            EditLine edit, EditLine editNote)
 {
-    const auto isReadable = [&](const KeyValue& value) {
-        return isReadableAsOneLine(formatSettingsLine(value, separator));
-    };
+    const auto isReadable = [&](const KeyValue& value) { return fitsInOneLine(formatSettingsLine(value, separator)); };
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;

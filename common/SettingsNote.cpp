@@ -28,7 +28,7 @@ static constexpr ProtectedSetting PROTECTED_SETTINGS[] = {
 
 // Returns whether this process must read the setting from the settings note instead of the settings file `path`. The
 // settings note is a file with a copy of the protected settings (see SettingsNote.h).
-bool isReadFromSettingsNote(const char* path, std::string_view key)
+bool mustBeReadFromSettingsNote(const char* path, std::string_view key)
 {
     const auto isThisSetting = [&](const ProtectedSetting& setting) {
         std::error_code missing;

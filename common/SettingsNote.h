@@ -20,7 +20,7 @@
 
 // Returns whether members of the management groups may be able to write the settings files. The settings note exists as
 // long as a group has access.
-inline bool canMembersWriteSettings()
+inline bool canManagementGroupsWriteSettings()
 {
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
@@ -28,7 +28,7 @@ inline bool canMembersWriteSettings()
 // Returns whether this process must read the setting from the settings note, if the note exists, and not from the
 // settings file `path`. This is so if the note contains a copy of the setting, and the caller is root. Other users
 // cannot read the note, and use the settings file.
-bool isReadFromSettingsNote(const char* path, std::string_view key);
+bool mustBeReadFromSettingsNote(const char* path, std::string_view key);
 // Returns false if the settings note was written by an older version, which did not yet copy this key. In this case,
 // read the key from the settings file.
 bool isCopiedInSettingsNote(std::string_view note, std::string_view key);
@@ -43,4 +43,5 @@ bool restoreSettingsAndRemoveNote();  // writes the copied settings back to thei
 // and optDir. `global` is this variable. This function is necessary because the settings may have changed since this
 // process has read them: the files of the installation can then be in other directories than those in gInstallDir and
 // gOptDir.
-std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir);
+std::string computePathFromBaseDirectories(const char* global, const std::string& installDir,
+                                           const std::string& optDir);

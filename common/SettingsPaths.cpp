@@ -99,7 +99,7 @@ int initDirPaths(void)
     return 0;
 }
 
-std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir)
+std::string computePathFromBaseDirectories(const char* global, const std::string& installDir, const std::string& optDir)
 {
     // `global` is one of the path variables above. The function compares its address, and not its text.
     if (global == gInstallDir)
@@ -108,7 +108,7 @@ std::string derivePathForInstallation(const char* global, const std::string& ins
         return optDir;
     for (const DerivedPath& derived : DERIVED_PATHS)
         if (derived.path == global)
-            return derivePathForInstallation(derived.base, installDir, optDir) + derived.suffix;
+            return computePathFromBaseDirectories(derived.base, installDir, optDir) + derived.suffix;
     return global;  // this path does not depend on the two directories
 }
 

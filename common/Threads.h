@@ -121,11 +121,11 @@ public:
     ~CThreadTerminator() override;  // waits until all threads have ended
 
     void TerminateThread(CRizThread* thread);  // requests the end of the thread, and becomes its owner
-    void WaitUntilAllHaveEnded();              // waits until all threads have ended
+    void WaitUntilAllThreadsHaveEnded();       // waits until all threads have ended
 
 private:
     void DeleteThreadsUntilTerminated();
-    void DeleteThreads();
+    void WaitForThreadsAndDeleteThem();
 
     bool m_started;  // false if the separate thread could not be started, so that TerminateThread() has to wait itself
     std::mutex m_listMutex;

@@ -74,7 +74,7 @@ void CThreadTerminator::TerminateThread(CRizThread* thread)
     Signal();
 }
 
-void CThreadTerminator::WaitUntilAllHaveEnded()
+void CThreadTerminator::WaitUntilAllThreadsHaveEnded()
 {
     std::unique_lock lock(m_listMutex);
     m_done.wait(lock, [this] { return m_threads.empty(); });
@@ -84,11 +84,11 @@ void CThreadTerminator::DeleteThreadsUntilTerminated()
 {
     while (!Terminated()) {
         WaitForSignal(NO_TIME_LIMIT);
-        DeleteThreads();
+        WaitForThreadsAndDeleteThem();
     }
 }
 
-void CThreadTerminator::DeleteThreads()
+void CThreadTerminator::WaitForThreadsAndDeleteThem()
 {
     std::unique_lock lock(m_listMutex);
     while (!m_threads.empty()) {
@@ -216,5 +216,5 @@ void CRizThreadPool::WaitUntilRemovedThreadsHaveEnded()
         terminator = m_terminator.get();
     }
     if (terminator)
-        terminator->WaitUntilAllHaveEnded();
+        terminator->WaitUntilAllThreadsHaveEnded();
 }

@@ -43,7 +43,7 @@ static const int gForkGuard =
 // Creates a new file, and removes an old file with this path. Members of the management groups can write the directory
 // of this file, so the old file may come from them. Another process may create a file with this path at the same time.
 // This function then removes the file of the other process, which can continue to use its open descriptor.
-static Descriptor createNewFile(const std::string& path)
+static Descriptor replaceWithEmptyFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
     const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);
@@ -65,7 +65,7 @@ static Descriptor createNewFile(const std::string& path)
 static std::optional<std::string> runScript(std::vector<std::string> command, const std::string& resultFile)
 {
     command[0].insert(0, DIREZE_INSTALL_DIR);
-    const Descriptor result = createNewFile(resultFile);
+    const Descriptor result = replaceWithEmptyFile(resultFile);
     std::string output;
     if (!result || runTrustedScript(command, result.get()) < 0 || !readWholeFile(result.get(), output))
         return std::nullopt;
@@ -73,7 +73,7 @@ static std::optional<std::string> runScript(std::vector<std::string> command, co
 }
 
 // Returns the word with this number. Number 1 is the first word. Returns an empty text if there are fewer words.
-static std::string_view getWord(std::string_view text, ptrdiff_t number)
+static std::string_view getWordByNumber(std::string_view text, ptrdiff_t number)
 {
     std::string_view word;
     for (; number > 0; --number) {
@@ -91,20 +91,20 @@ static std::string_view getWord(std::string_view text, ptrdiff_t number)
 // - "0  sdb:disk/by-id/b": after a '0', the number of blanks in the line says which word is the part. This line has two
 //   blanks, so the part is the second word.
 // - "sdb:disk/by-id/b": all other lines consist only of this part.
-static std::string_view findDeviceAndName(std::string_view line)
+static std::string_view findDiskNameEntry(std::string_view line)
 {
     if (line[0] == '3')
         return line.substr(1);
     if (line[0] == '0') {
         const ptrdiff_t blanks = std::count(line.begin(), line.end(), ' ');
-        return getWord(line, blanks);
+        return getWordByNumber(line, blanks);
     }
     return line;
 }
 
 // Adds a device and its name to `names`, unless the device already has a name there. The entry is a text "device:name"
 // with a line end. Returns false if the entry is malformed.
-static bool addDeviceAndName(std::string_view entry, std::map<std::string, std::string>& names)
+static bool parseAndAddDiskName(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
     if (colon == std::string_view::npos || !entry.ends_with('\n'))
@@ -125,7 +125,7 @@ static RM_STATUS parseDiskNames(std::string_view lines, std::map<std::string, st
         lines.remove_prefix(line.size());
         if (line.size() < MIN_LINE_LENGTH || line.size() > MAX_LINE_LENGTH)
             status = RM_STATUS_ERROR;  // the remaining lines can still be used
-        else if (!addDeviceAndName(findDeviceAndName(line), names))
+        else if (!parseAndAddDiskName(findDiskNameEntry(line), names))
             return RM_STATUS_ERROR;  // the output has another format, so do not use the remaining lines
     }
     return status;

@@ -139,18 +139,18 @@ static bool isSigtermPending()
 
 // Ends all registrations, ends the use of the management service for converged adapters (see Mal.h), and closes the
 // listening socket. serveClients() then returns, and runDiscovery() stops discovery.
-static void handleSigterm(Descriptor& listener)
+static void shutDownOnSigterm(Descriptor& listener)
 {
     g_bTerminated = true;
     LogMsg("KillSignalHandler: Signal Caught!");
-    endAllRegistrations();
+    endRegistrationsOfAllClients();
     MAL_DIZA_Exit();
     listener.reset();
 }
 
 // Starts a discovery cycle on a separate thread. This thread first ends a running cycle, which can take long, and the
 // main thread must not wait for this.
-static void handleSigcont()
+static void startDiscoveryCycleOnSigcont()
 {
     LogMsg("ForcedDiscSigHandler: Signal Caught!");
     LogMsg("ForcedDiscSigHandler: Calling pthread_create");
@@ -168,9 +168,9 @@ static void handleSignals(Descriptor& listener)
     while (!g_bTerminated && read(gSignalFd, &signal, sizeof signal) == sizeof signal) {
         LogMsg("main: accept bumped by signal");
         if (signal.ssi_signo == SIGTERM)
-            handleSigterm(listener);
+            shutDownOnSigterm(listener);
         else
-            handleSigcont();
+            startDiscoveryCycleOnSigcont();
     }
 }
 
@@ -178,7 +178,7 @@ static void handleSignals(Descriptor& listener)
 
 // Binds the socket to the path DAEMON_SOCKET, to which clients connect. With a suffix, the function binds the socket to
 // a temporary path beside it.
-static bool bindToDaemonPath(const Descriptor& listener, const std::string& suffix)
+static bool bindToDaemonPathWithSuffix(const Descriptor& listener, const std::string& suffix)
 {
     socklen_t length;
     sockaddr_un address = getDaemonAddress(length);
@@ -189,13 +189,13 @@ static bool bindToDaemonPath(const Descriptor& listener, const std::string& suff
 // Binds the socket to DAEMON_SOCKET although another user has created a directory with this path. The daemon cannot
 // remove a directory with contents, and the user could create it again at once. So this function binds the socket to a
 // temporary path, and then exchanges the socket and the directory in one step.
-static bool bindAndReplaceDirectory(const Descriptor& listener)
+static bool replaceDirectoryByDaemonSocket(const Descriptor& listener)
 {
     uint8_t random[8];
     if (getrandom(random, sizeof random, 0) < 0)
         return false;
     const std::string suffix = "." + hexText(random, sizeof random), temporaryPath = DAEMON_SOCKET + suffix;
-    if (!bindToDaemonPath(listener, suffix))
+    if (!bindToDaemonPathWithSuffix(listener, suffix))
         return false;
     // rename() fails if DAEMON_SOCKET is a directory. renameat2() fails if DAEMON_SOCKET does not exist. So both calls
     // fail if the other user removes the directory between them. In this case, the loop tries again.
@@ -223,7 +223,8 @@ static Descriptor CreateSocket(bool allowsAllUsers)
     }
     unlink(DAEMON_SOCKET);  // an earlier daemon may have left this file
     // unlink() does not remove a directory. If another user has created one at this path, bind() reports EADDRINUSE.
-    if (!bindToDaemonPath(listener, "") && !(errno == EADDRINUSE && bindAndReplaceDirectory(listener))) {
+    if (!bindToDaemonPathWithSuffix(listener, "") &&
+        !(errno == EADDRINUSE && replaceDirectoryByDaemonSocket(listener))) {
         LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
     }
@@ -279,7 +280,7 @@ static bool acceptClient(int listener)
 // Creates the daemon's socket again if its path has been removed, for example by a program that cleans up /tmp, or if
 // another user has replaced it. Otherwise clients could neither reach this daemon nor start a new one, because this
 // daemon still holds the lock.
-static void replaceLostSocket(Descriptor& listener, bool allowsAllUsers)
+static void recreateSocketIfFileIsMissing(Descriptor& listener, bool allowsAllUsers)
 {
     struct stat found;
     if (lstat(DAEMON_SOCKET, &found) == 0 && S_ISSOCK(found.st_mode) && found.st_uid == geteuid())
@@ -299,7 +300,7 @@ static void serveClients(Descriptor& listener, bool allowsAllUsers)
         if (g_bTerminated)
             return;
         if (!hasConnection)  // perhaps no client connects because the socket file was removed
-            replaceLostSocket(listener, allowsAllUsers);
+            recreateSocketIfFileIsMissing(listener, allowsAllUsers);
         else if (!acceptClient(listener.get()))
             return;
     }

@@ -94,7 +94,7 @@ static void PrintFeatures(uint32_t features)
     LogMsg2("\n");
 }
 
-static void PrintPortId(const hba_discovery_info_V3& port)
+static void PrintPortNumberAndPciFunction(const hba_discovery_info_V3& port)
 {
     if (port.specialFeatures & (FUNCTION_CNA | FUNCTION_HAS_ADAPTER_ID)) {
         LogMsg2("    Port Number:     %d\n", port.portId.numbers.portNumber);
@@ -128,7 +128,7 @@ static void PrintHbaInfo(const Record& port)
     LogMsg2("    Mfg. Name:       %.32s\n", port.info.manufacturer);
     if constexpr (isLong) {
         LogMsg2("    Serial Number:   %.60s\n", port.serialNumber);
-        PrintPortId(port);
+        PrintPortNumberAndPciFunction(port);
         PrintFeatures(port.specialFeatures);
     }
 }
@@ -203,7 +203,7 @@ static void PrintNicSriovVFs(const PushedPort& port)
     LogMsg2("\n");
 }
 
-static void DumpPorts()
+static void LogAllPorts()
 {
     const std::vector<PushedPort> ports = readDiscoveredPorts();
     if (!ports.empty())
@@ -222,7 +222,7 @@ static void DumpPorts()
     }
 }
 
-static void DumpSystems()
+static void LogAllHosts()
 {
     std::vector<uint8_t> buffer(offsetof(system_discovery_info, hbas) +
                                 DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info));
@@ -250,8 +250,8 @@ try {
         return;
     static std::mutex iterationLock;  // the discovery library has only one iteration over hosts for all threads
     std::lock_guard lock(iterationLock);
-    DumpPorts();
-    DumpSystems();
+    LogAllPorts();
+    LogAllHosts();
 } catch (const std::bad_alloc&) {
     LogMsg("DumpList: malloc failed");
 }

@@ -37,7 +37,7 @@ static std::string serializePortAndLogIscsiNames(PushedPort& port)
 }
 
 // Returns the discovered ports, or nullopt if the addresses of a port's virtual functions could not be read.
-static std::optional<PortList> readPortList()
+static std::optional<PortList> readPortListFromDiscovery()
 {
     std::vector<PushedPort> ports = readDiscoveredPorts();
     const auto lacksAddresses = [](const PushedPort& port) {
@@ -68,7 +68,7 @@ static std::shared_ptr<const PortList> getSharedPortList()
     if (list && latestListNumber > startedBeforeCall)  // another thread has read the list since this call began
         return list;
     const uint64_t newListNumber = ++startedReads;
-    std::optional<PortList> newList = readPortList();
+    std::optional<PortList> newList = readPortListFromDiscovery();
     if (!newList)
         return nullptr;
     // If nothing has changed, keep the old list. Slow clients may still be receiving it, so this saves a second copy.
@@ -81,7 +81,7 @@ static std::shared_ptr<const PortList> getSharedPortList()
 }
 
 // Sends a port with a single write. With one write for each target, a client would have to wake up thousands of times.
-static bool sendPort(int connection, const std::string& bytes)
+static bool sendBytesOfPort(int connection, const std::string& bytes)
 {
     constexpr char caller[] = "SendListToClient";
     LogMsg("%s: calling writen (discinfo) for %zu bytes on socket %d", caller, bytes.size(), connection);
@@ -99,9 +99,10 @@ int SendListToClient(int connection, uint32_t reason)
         LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
     }
-    const bool sent = sendNumber(connection, __func__, "CBReason", reason) &&
-                      sendNumber(connection, __func__, "hbaCount", uint32_t(list->size())) &&
-                      std::ranges::all_of(*list, [=](const std::string& port) { return sendPort(connection, port); });
+    const bool sent =
+        sendNumber(connection, __func__, "CBReason", reason) &&
+        sendNumber(connection, __func__, "hbaCount", uint32_t(list->size())) &&
+        std::ranges::all_of(*list, [=](const std::string& port) { return sendBytesOfPort(connection, port); });
     return sent ? 0 : -1;
 }
 

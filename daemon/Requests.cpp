@@ -75,7 +75,7 @@ static int ProcessRegisterRequest(int connection)
     ResponseThreadEntry entry;
     if (!sendNumber(connection, __func__, "regid", entry.id()))
         return FAILED;
-    while (const auto reason = entry.waitForPushReason()) {
+    while (const auto reason = entry.waitForDiscoveryCallback()) {
         if (SendListToClient(connection, *reason)) {
             LogMsg("%s: SendListToClient failed", __func__);
             return FAILED;
@@ -127,8 +127,8 @@ static int ProcessDirectedDiscoveryRequest(int connection)
 
 // Reads the new interval from the request, passes it to discovery by calling applyInterval, and stores it in the
 // settings. functionName is the name of the function applyInterval, and is written to the log.
-static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* functionName,
-                          void (*applyInterval)(uint32_t))
+static int receiveAndApplyInterval(int connection, const char* caller, const IntervalSetting& setting,
+                                   const char* functionName, void (*applyInterval)(uint32_t))
 {
     int32_t interval;
     if (!logAndReadField(connection, caller, "newInterval", &interval, sizeof interval))
@@ -151,22 +151,23 @@ static int changeInterval(int connection, const char* caller, const IntervalSett
 // Handles DISC_REQ_CHANGE_INTERVAL: sets the time between two in-band cycles.
 static int ProcessChangeDiscInterval(int connection)
 {
-    return changeInterval(connection, __func__, IN_BAND_INTERVAL, "HBADisc_ChangeDiscoveryInterval",
-                          HBADisc_ChangeDiscoveryInterval);
+    return receiveAndApplyInterval(connection, __func__, IN_BAND_INTERVAL, "HBADisc_ChangeDiscoveryInterval",
+                                   HBADisc_ChangeDiscoveryInterval);
 }
 
 // Handles DISC_REQ_CHANGE_OOB_INTERVAL: sets the time between two out-of-band cycles.
 static int ProcessChangeOOBDiscInterval(int connection)
 {
-    return changeInterval(connection, __func__, OOB_INTERVAL, "HBADisc_ChangeOOBDiscoveryInterval",
-                          HBADisc_ChangeOOBDiscoveryInterval);
+    return receiveAndApplyInterval(connection, __func__, OOB_INTERVAL, "HBADisc_ChangeOOBDiscoveryInterval",
+                                   HBADisc_ChangeOOBDiscoveryInterval);
 }
 
 // ---- Remote hosts
 
 // Reads the name or address of a host from the request, passes it to addOrRemove, and replies with the returned status.
 // functionName is the name of the function addOrRemove, and is written to the log.
-static int changeHostList(int connection, const char* caller, const char* functionName, int (*addOrRemove)(char* host))
+static int receiveHostAndChangeHostList(int connection, const char* caller, const char* functionName,
+                                        int (*addOrRemove)(char* host))
 {
     int32_t length;
     if (!logAndReadField(connection, caller, "nHostLen", &length, sizeof length) || length < 1 ||
@@ -184,13 +185,13 @@ static int changeHostList(int connection, const char* caller, const char* functi
 // Handles DISC_REQ_ADD_OOB_HOST: adds a host to the host list.
 static int ProcessAddOOBHost(int connection)
 {
-    return changeHostList(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
+    return receiveHostAndChangeHostList(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
 }
 
 // Handles DISC_REQ_REMOVE_OOB_HOST: removes a host from the host list.
 static int ProcessRemoveOOBHost(int connection)
 {
-    return changeHostList(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
+    return receiveHostAndChangeHostList(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
 }
 
 // Handles DISC_REQ_ADD_CIM_HOST and DISC_REQ_REMOVE_CIM_HOST.

@@ -15,7 +15,7 @@ static std::mutex CriticalSection;  // guards gTable, gAllTerminated and the mem
 static std::vector<ResponseThreadEntry*> gTable;
 static bool gAllTerminated = false;
 
-static sigset_t getSignalsForResponseThreads()
+static sigset_t getSignalsThatWakeResponseThreads()
 {
     sigset_t signals;
     sigemptyset(&signals);
@@ -39,7 +39,7 @@ static RegistrationId createRegistrationId()
 ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_systemThreadId(gettid())
 {
     // The signals must be blocked before another thread can send them. They then stay pending until sigwait().
-    const sigset_t signals = getSignalsForResponseThreads();
+    const sigset_t signals = getSignalsThatWakeResponseThreads();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     std::lock_guard lock(CriticalSection);
@@ -55,7 +55,7 @@ ResponseThreadEntry::~ResponseThreadEntry()
 }
 
 // Waits for the next discovery callback, and returns its reason. Returns nullopt at the end of the registration.
-std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
+std::optional<uint32_t> ResponseThreadEntry::waitForDiscoveryCallback()
 {
     for (;;) {
         {
@@ -68,7 +68,7 @@ std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
         // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. If the
         // last push has already reported this change, there is nothing new, and the loop waits for the next signal.
-        const sigset_t signals = getSignalsForResponseThreads();
+        const sigset_t signals = getSignalsThatWakeResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))
             LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);
@@ -78,7 +78,7 @@ std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
     }
 }
 
-// Makes waitForPushReason() return nullopt in the response thread of this entry, even if it is already waiting.
+// Makes waitForDiscoveryCallback() return nullopt in the response thread of this entry, even if it is already waiting.
 void ResponseThreadEntry::endRegistration()
 {
     m_terminated = true;
@@ -107,7 +107,7 @@ bool RTMarkTerminated(RegistrationId id)
 }
 
 // Ends all registrations, also those that begin later.
-void endAllRegistrations()
+void endRegistrationsOfAllClients()
 {
     std::lock_guard lock(CriticalSection);
     gAllTerminated = true;

@@ -27,12 +27,12 @@ public:
 
     // Returns the combined reasons of all discovery callbacks since the last call. If there were none, the function
     // waits for the next callback. Returns nullopt when the registration ends.
-    std::optional<uint32_t> waitForPushReason();
+    std::optional<uint32_t> waitForDiscoveryCallback();
 
 private:
     friend void RTMarkDiscoveryDone(uint32_t reason);
     friend bool RTMarkTerminated(RegistrationId id);
-    friend void endAllRegistrations();
+    friend void endRegistrationsOfAllClients();
 
     void endRegistration();
 
@@ -50,4 +50,4 @@ void RTMarkDiscoveryDone(uint32_t reason);
 bool RTMarkTerminated(RegistrationId id);
 
 // Ends all registrations because the daemon is ending. Clients that register later get no pushes.
-void endAllRegistrations();
+void endRegistrationsOfAllClients();

@@ -41,7 +41,7 @@ void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
     mode = isOpen ? newMode : 0;
 }
 
-static void writeTime(FILE* file)
+static void writeCurrentTime(FILE* file)
 {
     const time_t now = time(nullptr);
     struct tm local;
@@ -55,7 +55,7 @@ static void writeLine(const char* prefix, const char* format, va_list arguments,
 {
     FILE* file = g_pLogFp;
     flockfile(file);
-    writeTime(file);
+    writeCurrentTime(file);
     fputs(prefix, file);
     vfprintf(file, format, arguments);
     if (*errorText)

@@ -30,7 +30,7 @@
 // The list of ports consists of:
 //   - the reason (uint32_t, HbaDiscReason bits)
 //   - the number of ports (uint32_t)
-//   - the ports, each in the layout that transferPort() defines
+//   - the ports, each in the layout that readOrWritePort() defines
 //
 // A push is a list of ports that the daemon sends to a registered client without a request of this client. The daemon
 // sends a push after each discovery callback, and after a directed discovery of an unknown port. If a client reads
@@ -107,12 +107,12 @@ enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_C
 // function, so it defines the layout.
 //
 // The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
-// writes or reads the data. If transfer returns false, transferPort() returns false immediately.
+// writes or reads the data. If transfer returns false, readOrWritePort() returns false immediately.
 //
 // The counts in the records, such as targetCount, determine how many pieces follow. If a vector has fewer entries than
 // its count says, it gets more entries, which contain zeros until they are read.
 template <typename Transfer>
-bool transferPort(PushedPort& port, Transfer&& transfer)
+bool readOrWritePort(PushedPort& port, Transfer&& transfer)
 {
     const auto transferAll = [&](auto& list, size_t count, auto&& transferEntry) {
         for (size_t i = 0; i < count; ++i) {
@@ -160,7 +160,7 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
     return true;
 }
 
-// Returns the bytes that the daemon sends for this port, in the layout of transferPort().
+// Returns the bytes that the daemon sends for this port, in the layout of readOrWritePort().
 std::string serializePushedPort(PushedPort& port);
 
 // Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon's root

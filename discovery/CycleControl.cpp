@@ -2,7 +2,7 @@
 
 // ---- Functions for the thread that runs the cycles
 
-bool CycleControl::IsDue() const
+bool CycleControl::IsCycleDue() const
 {
     const bool isScheduledNow = m_onSchedule && m_interval.count() != 0 && Clock::now() >= m_nextCycleTime;
     return !m_finished && (m_isCycleRequested || isScheduledNow);
@@ -11,7 +11,7 @@ bool CycleControl::IsDue() const
 bool CycleControl::WaitForCycle()
 {
     std::unique_lock lock(m_lock);
-    while (!m_finished && !IsDue()) {
+    while (!m_finished && !IsCycleDue()) {
         if (m_onSchedule && m_interval.count())
             m_change.wait_until(lock, m_nextCycleTime);
         else
@@ -23,7 +23,7 @@ bool CycleControl::WaitForCycle()
 bool CycleControl::BeginCycleIfDue()
 {
     std::lock_guard lock(m_lock);
-    m_running = IsDue();
+    m_running = IsCycleDue();
     return m_running;
 }
 
@@ -50,13 +50,13 @@ bool CycleControl::IsStopRequested() const
 
 // ---- Functions for other threads
 
-bool CycleControl::IsInCycle() const
+bool CycleControl::IsCycleRunning() const
 {
     std::lock_guard lock(m_lock);
     return m_running;
 }
 
-bool CycleControl::IsInRequestedCycle() const
+bool CycleControl::IsRequestedCycleRunning() const
 {
     std::lock_guard lock(m_lock);
     return m_running && m_isCycleRequested;

@@ -24,8 +24,8 @@ public:
 
     // ---- Functions for other threads
 
-    bool IsInCycle() const;
-    bool IsInRequestedCycle() const;
+    bool IsCycleRunning() const;
+    bool IsRequestedCycleRunning() const;
     void RequestCycle();  // also ends a pause
     void Pause();         // no cycle begins until the next call of RequestCycle()
     // Changes the time between two cycles. The next cycle then begins at once, unless the new interval is 0, a cycle is
@@ -40,7 +40,7 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    bool IsDue() const;
+    bool IsCycleDue() const;
 
     mutable std::mutex m_lock;
     std::condition_variable m_change;

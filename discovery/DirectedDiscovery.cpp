@@ -47,11 +47,11 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_N
 //
 // The function does not hold m_discoveryLock while it waits. A cycle can wait long for a remote host, and in the
 // meantime other threads need this mutex to request a new cycle.
-std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
+std::unique_lock<std::mutex> DiscoveryRun::WaitForEndOfCycleAndLock()
 {
     while (m_cycles.WaitUntilIdle()) {
         std::unique_lock lock(m_discoveryLock);
-        if (!m_cycles.IsInCycle())
+        if (!m_cycles.IsCycleRunning())
             return lock;
     }
     return {};
@@ -67,10 +67,10 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
         while (const std::optional<PortUpdate> update = TakeNextUpdate(port)) {
             port = update->first;
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
-            std::unique_lock lock = LockBetweenCycles();
+            std::unique_lock lock = WaitForEndOfCycleAndLock();
             if (!lock)
                 return;  // discovery has ended
-            const bool changed = UpdatePort(port, update->second, lock);
+            const bool changed = ReadAndUpdatePort(port, update->second, lock);
             m_sharedState->listener.Notify(PORT_NOTIFICATION, changed, m_cycles.GetDiscoveryEndedFlag(), &port);
             disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
         }
@@ -80,7 +80,7 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
 // Reads a port again, and updates its entry in the main list. Returns whether the callback must receive a change:
 // - true if the new data differ from the entry, or if the main list no longer contains the port at the beginning.
 // - false if nothing has changed, or if a cycle removes the port during this call. The cycle then reports this change.
-bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
+bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)

@@ -44,7 +44,7 @@ static std::shared_ptr<DiscoveryRun> getDiscoveryOfThisOrParentProcess()
 //
 // gRunLock guards the pointer gDiscoveryOfThisOrParentProcess. In a forked child that has not started discovery itself,
 // this pointer leads to the discovery of the parent.
-static void lockListsForFork()
+static void lockPortListsForFork()
 {
     gRunLock.lock();
     if (gDiscoveryOfThisOrParentProcess)
@@ -53,7 +53,7 @@ static void lockListsForFork()
         lock->lock();
 }
 
-static void unlockListsAfterFork()
+static void unlockPortListsAfterFork()
 {
     for (std::mutex* lock : {&g_VPTargetLock, &g_VPortLock, &g_VFListLock, &g_TargetLock})
         lock->unlock();
@@ -62,7 +62,8 @@ static void unlockListsAfterFork()
     gRunLock.unlock();
 }
 
-static const int gForkHandlers = pthread_atfork(lockListsForFork, unlockListsAfterFork, unlockListsAfterFork);
+static const int gForkHandlers =
+    pthread_atfork(lockPortListsForFork, unlockPortListsAfterFork, unlockPortListsAfterFork);
 
 // ---- Start and end
 
@@ -83,8 +84,8 @@ static bool startLibrary()
 
 // Destroys the run on a new thread, and does not wait. The destructor can take minutes, because threads of the run may
 // still wait for a remote host.
-static void destroyInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& sharedState,
-                                bool usesLibrary)
+static void destroyDiscoveryRunInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& sharedState,
+                                            bool usesLibrary)
 {
     const auto destroyRun = [run, sharedState, usesLibrary] {
         delete run;
@@ -112,17 +113,17 @@ CHbaDiscover::CHbaDiscover() : m_sharedState(std::make_shared<DiscoverySharedSta
 
 CHbaDiscover::~CHbaDiscover()
 {
-    if (GetCurrentRun())
+    if (GetCurrentDiscoveryRun())
         Terminate();
 }
 
-std::shared_ptr<DiscoveryRun> CHbaDiscover::GetCurrentRun() const
+std::shared_ptr<DiscoveryRun> CHbaDiscover::GetCurrentDiscoveryRun() const
 {
     std::lock_guard lock(gRunLock);
     return m_run;
 }
 
-std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
+std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceDiscoveryRun(std::shared_ptr<DiscoveryRun> run)
 {
     std::lock_guard lock(gRunLock);
     gDiscoveryOfThisOrParentProcess = run;  // a forked child reads the ports of this run
@@ -137,7 +138,7 @@ void CHbaDiscover::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, voi
 bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOnly)
 {
     std::lock_guard lock(m_startLock);
-    if (GetCurrentRun())
+    if (GetCurrentDiscoveryRun())
         return false;
     // If the management library cannot be started, discovery starts nevertheless. Then each call of the library fails,
     // and the log contains the reason.
@@ -146,15 +147,15 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
     m_sharedState->activeRuns.Add(1);
-    // When nobody uses this run any more, destroyInBackground() destroys it.
+    // When nobody uses this run any more, destroyDiscoveryRunInBackground() destroys it.
     const std::shared_ptr<DiscoveryRun> run(new DiscoveryRun(m_sharedState, {interval, oobInterval, localOnly}),
                                             [sharedState = m_sharedState, usesLibrary](DiscoveryRun* ended) {
-                                                destroyInBackground(ended, sharedState, usesLibrary);
+                                                destroyDiscoveryRunInBackground(ended, sharedState, usesLibrary);
                                             });
-    ReplaceRun(run);  // before Start(), because callbacks can read the list of ports at once
+    ReplaceDiscoveryRun(run);  // before Start(), because callbacks can read the list of ports at once
     if (run->Start())
         return true;
-    ReplaceRun(nullptr);
+    ReplaceDiscoveryRun(nullptr);
     return false;
 }
 
@@ -162,7 +163,7 @@ void CHbaDiscover::Terminate()
 {
     constexpr std::chrono::seconds MAX_WAIT(1), MAX_WAIT_FOR_ADAPTERS(4);
     std::lock_guard lock(m_startLock);
-    std::shared_ptr<DiscoveryRun> run = ReplaceRun(nullptr);
+    std::shared_ptr<DiscoveryRun> run = ReplaceDiscoveryRun(nullptr);
     if (!run)
         return;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
@@ -179,45 +180,45 @@ void CHbaDiscover::Terminate()
 
 void CHbaDiscover::PauseDiscovery()
 {
-    if (const auto run = GetCurrentRun())
+    if (const auto run = GetCurrentDiscoveryRun())
         run->PauseDiscovery();
 }
 
 bool CHbaDiscover::StartDiscoveryCycle()
 {
-    const auto run = GetCurrentRun();
+    const auto run = GetCurrentDiscoveryRun();
     return run && run->StartDiscoveryCycle();
 }
 
 void CHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
 {
-    if (const auto run = GetCurrentRun())
+    if (const auto run = GetCurrentDiscoveryRun())
         run->KillDiscoveryCycle(hasWaitLimit);
 }
 
 // Returns true if an in-band cycle is running.
 bool CHbaDiscover::InDiscoveryCycle() const
 {
-    const auto run = GetCurrentRun();
+    const auto run = GetCurrentDiscoveryRun();
     return run && run->InDiscoveryCycle();
 }
 
 void CHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
-    if (const auto run = GetCurrentRun())
+    if (const auto run = GetCurrentDiscoveryRun())
         run->ChangeDiscoveryInterval(seconds);
 }
 
 void CHbaDiscover::ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
-    if (const auto run = GetCurrentRun())
+    if (const auto run = GetCurrentDiscoveryRun())
         run->ChangeOOBDiscoveryInterval(seconds);
 }
 
 // Requests that a single port is read again, on another thread.
 bool CHbaDiscover::DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
-    const auto run = GetCurrentRun();
+    const auto run = GetCurrentDiscoveryRun();
     return run && run->DirectedDiscoveryUpdate(port, items);
 }
 
@@ -230,7 +231,7 @@ static bool isLocalFibreChannelPort(const CHbaEntry& port)
 
 // Makes the agent of this host the proxy of all local Fibre Channel ports. This is necessary if secure management is
 // enabled: clients must then manage these ports through the agent, because it checks the rights of each client.
-static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
+static void setLocalAgentAsProxyOfLocalPorts(CHbaList& ports, uint16_t agentPort)
 {
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = agentPort};
     for (auto& [name, port] : ports) {
@@ -253,7 +254,7 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
     RM_GetSecureMgmtConfig(&secure);
     const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
     if (secure)
-        setLocalAgentAsProxy(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
+        setLocalAgentAsProxyOfLocalPorts(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
     return copies;
 }
 
@@ -291,20 +292,20 @@ static constexpr int OUT_OF_BAND_IS_OFF = 1;  // AddOOBHost() and AddCimHost() r
 
 int CHbaDiscover::AddOOBHost(const char* host)
 {
-    const auto run = GetCurrentRun();
+    const auto run = GetCurrentDiscoveryRun();
     return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddOOBHost(host) : OUT_OF_BAND_IS_OFF;
 }
 
 int CHbaDiscover::AddCimHost(const CIMCredentials* credentials)
 {
-    const auto run = GetCurrentRun();
+    const auto run = GetCurrentDiscoveryRun();
     return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : OUT_OF_BAND_IS_OFF;
 }
 
 // Calls change() with the object of out-of-band discovery. If out-of-band discovery is off, the function creates a
 // temporary object, so that hosts can still be removed from the host files.
 template <typename Change>
-static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Change& change)
+static int callWithOutOfBandDiscovery(const std::shared_ptr<DiscoveryRun>& run, const Change& change)
 {
     if (run && run->GetOOBDiscover())
         return change(*run->GetOOBDiscover());
@@ -314,10 +315,12 @@ static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Chang
 
 int CHbaDiscover::RemoveOOBHost(const char* host)
 {
-    return changeHostFiles(GetCurrentRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveOOBHost(host); });
+    return callWithOutOfBandDiscovery(GetCurrentDiscoveryRun(),
+                                      [&](COOBHbaDiscover& hosts) { return hosts.RemoveOOBHost(host); });
 }
 
 int CHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
 {
-    return changeHostFiles(GetCurrentRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveCimHost(credentials); });
+    return callWithOutOfBandDiscovery(GetCurrentDiscoveryRun(),
+                                      [&](COOBHbaDiscover& hosts) { return hosts.RemoveCimHost(credentials); });
 }

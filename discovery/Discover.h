@@ -64,8 +64,8 @@ public:
     int RemoveCimHost(const CIMCredentials* credentials);
 
 private:
-    std::shared_ptr<DiscoveryRun> GetCurrentRun() const;  // returns null if discovery is not running
-    std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
+    std::shared_ptr<DiscoveryRun> GetCurrentDiscoveryRun() const;  // returns null if discovery is not running
+    std::shared_ptr<DiscoveryRun> ReplaceDiscoveryRun(std::shared_ptr<DiscoveryRun> run);
 
     const std::shared_ptr<DiscoverySharedState> m_sharedState;
     std::mutex m_startLock;  // held by Startup() and Terminate(), so that they never run at the same time

@@ -301,7 +301,7 @@ constexpr int NO_BUFFER = 1;  // the functions below return this value if the ca
 // Calls copy(port) for the port with this name. For an unknown port, the function returns 0 and does not change
 // `count`. If discovery has not started, it sets `count` to 0.
 template <typename Copy>
-static int copyPortDetails(const HBA_NAME& port, uint32_t* count, const Copy& copy)
+static int findPortAndCopyEntries(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 {
     if (!count)
         return NO_BUFFER;
@@ -312,7 +312,8 @@ static int copyPortDetails(const HBA_NAME& port, uint32_t* count, const Copy& co
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyPortDetails(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
+    return findPortAndCopyEntries(port, count,
+                                  [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
 }
 
 // HBADisc_GetTargetMappings() returns the targets of iSCSI functions, too.
@@ -323,15 +324,15 @@ int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* 
 
 int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count)
 {
-    return copyPortDetails(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
+    return findPortAndCopyEntries(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
 }
 
-// copyPortDetails() sets `count` to 0 if discovery has not started. If the port is found, GetVPortTargets() sets
+// findPortAndCopyEntries() sets `count` to 0 if discovery has not started. If the port is found, GetVPortTargets() sets
 // `count`.
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyPortDetails(port, count,
-                           [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
+    return findPortAndCopyEntries(port, count,
+                                  [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
 }
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses)

@@ -49,11 +49,11 @@ bool DiscoveryRun::BeginCycleIfDue()
 
 void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
-    const bool forced = m_cycles.IsInRequestedCycle();
+    const bool forced = m_cycles.IsRequestedCycleRunning();
     CPortInfo ports;
     // The first cycle and all requested cycles read everything.
     const bool lite = !first && !forced && !m_sharedState->fullDiscovery;
-    const std::shared_ptr<CHbaList> results = CollectPortsToRead(ports, lite);
+    const std::shared_ptr<CHbaList> results = CollectPortsAndGetResultList(ports, lite);
     ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, /* showProgress */ forced);
 
     if (m_cycles.IsStopRequested()) {
@@ -62,12 +62,12 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
         // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        // If CollectPortsToRead() finds a change in a lite cycle, it begins a full cycle, and returns a new list. Only
-        // a cycle that has remained a lite cycle stores its results in the main list.
+        // If CollectPortsAndGetResultList() finds a change in a lite cycle, it begins a full cycle, and returns a new
+        // list. Only a cycle that has remained a lite cycle stores its results in the main list.
         const bool wasLite = results == m_mainList;
-        m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
+        m_hasUnreportedChanges |= wasLite ? RemoveMissingPortsAndDetectChange() : UpdateDiscoveryLists(*results);
         if (forced)
-            WaitForOutOfBandCycle();
+            WaitForEndOfOutOfBandCycle();
     }
     EndCycle(forced);
 }
@@ -95,7 +95,7 @@ void DiscoveryRun::EndCycle(bool forced)
 // Reads the state of the local ports, and collects the ports that workers must read. Returns the list into which the
 // workers write their results: the main list in a lite cycle, or a new list in a full cycle. If a lite cycle finds a
 // change, the function continues as in a full cycle.
-std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsToRead(CPortInfo& ports, bool lite)
+std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsAndGetResultList(CPortInfo& ports, bool lite)
 {
     constexpr bool LITE = true, FULL = false;
     // Each port that a lite cycle finds gets the number of this cycle as its mark. At the end, the ports without this
@@ -137,13 +137,13 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_readers.WaitUntilDone(CHECK_INTERVAL) && !m_cycles.IsStopRequested())
         if (showProgress && progress.RestartIfDue())
-            MergeAndReportProgress(*job.results);
+            MergeIntoMainListAndReportChange(*job.results);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
 // Merges the ports that the running cycle has found so far into the main list. Reports an intermediate change if the
 // main list has changed. The log calls such a report an "int. callback".
-void DiscoveryRun::MergeAndReportProgress(CHbaList& newList)
+void DiscoveryRun::MergeIntoMainListAndReportChange(CHbaList& newList)
 {
     disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
     const bool changed = m_mainList->MergeLists(newList, IN_BAND, CYCLE_RUNNING);
@@ -173,7 +173,7 @@ static void logRemoval(const CHbaEntry& port)
 // - Local ports remain until the next full cycle.
 // - Ports with a proxy host remain. From now on, they can be managed only through this host.
 // The caller must hold the lock of the list.
-static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
+static bool removePortsNotFoundInCycle(CHbaList& list, uint32_t mark)
 {
     bool removed = false;
     for (CHbaEntry* port = list.GetFirstEntry(); port; port = list.GetNextEntry()) {
@@ -197,16 +197,16 @@ static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
 // Removes the ports that a lite cycle has not found. Returns true if the main list has changed since the cycle began.
 // The cycle has already changed the main list itself if it found new ports or targets. Changes of the slow list do not
 // count, because programs only see the main list.
-bool DiscoveryRun::RemoveUndiscoveredPorts()
+bool DiscoveryRun::RemoveMissingPortsAndDetectChange()
 {
     std::lock_guard lock(*m_mainList);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Checking for undiscovered HBAs on main discovery list");
-    const bool removed = removePortsWithoutMark(*m_mainList, m_discoveryMark);
+    const bool removed = removePortsNotFoundInCycle(*m_mainList, m_discoveryMark);
     if (const auto slowList = m_slowDiscover.GetHbaList(); slowList && !m_cycles.IsStopRequested()) {
         disco_printf(DISC_LOG_IN_BAND, nullptr,
                      "In-Band Discovery: Checking for undiscovered HBAs on slow discovery list");
         std::lock_guard slowLock(*slowList);
-        removePortsWithoutMark(*slowList, m_discoveryMark);
+        removePortsNotFoundInCycle(*slowList, m_discoveryMark);
     }
     return removed || m_mainList->IsModified();
 }
@@ -222,7 +222,7 @@ bool DiscoveryRun::HasOutOfBandChanges() const
 //
 // A request starts an in-band cycle and an out-of-band cycle, but programs receive only one notification when both
 // cycles have ended. So the in-band cycle calls this function at its end.
-void DiscoveryRun::WaitForOutOfBandCycle()
+void DiscoveryRun::WaitForEndOfOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;

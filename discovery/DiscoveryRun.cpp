@@ -64,7 +64,7 @@ DiscoveryRun::~DiscoveryRun()
     // All threads that run cycles have ended now. The constructor has counted them as one user of the local adapters.
     m_sharedState->adapterUsers.Add(-1);
     // End m_directedThread last, because it may wait long for a remote host. While this thread uses a local adapter,
-    // UpdatePort() counts it as another user.
+    // ReadAndUpdatePort() counts it as another user.
     m_directedThread.Terminate();
 }
 
@@ -113,10 +113,10 @@ void DiscoveryRun::KillDiscoveryCycle(bool hasWaitLimit)
 }
 
 // Returns true if a requested cycle is running, in band or out of band.
-bool DiscoveryRun::DetectAndLogRequestedCycle() const
+bool DiscoveryRun::DetectAndLogRunningRequestedCycle() const
 {
     constexpr uint32_t REQUESTED = OOB_IN_CYCLE | OOB_FORCED;
-    if (m_cycles.IsInRequestedCycle()) {
+    if (m_cycles.IsRequestedCycleRunning()) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_IN_BAND, nullptr, "In-band already doing forced discovery cycle");
         return true;
     }
@@ -128,10 +128,10 @@ bool DiscoveryRun::DetectAndLogRequestedCycle() const
 
 // Stops the running cycles, so that a requested cycle can begin. If a cycle was running, the function also clears the
 // list of slow discovery, because the requested cycle reads all ports again.
-void DiscoveryRun::StopCyclesForRequest()
+void DiscoveryRun::StopCyclesBeforeRequestedCycle()
 {
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;
-    if (!m_cycles.IsInCycle() && !isOutOfBandCycleRunning)
+    if (!m_cycles.IsCycleRunning() && !isOutOfBandCycleRunning)
         return;
     // These log lines do not show which of the cycles is running.
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
@@ -146,11 +146,11 @@ bool DiscoveryRun::StartDiscoveryCycle()
 {
     std::lock_guard lock(m_discoveryLock);
     disco_printf(LOG_REQUESTS, nullptr, "*** FORCED DISCOVERY CYCLE REQUESTED ***");
-    if (DetectAndLogRequestedCycle()) {
+    if (DetectAndLogRunningRequestedCycle()) {
         disco_printf(LOG_REQUESTS, nullptr, "Already doing forced discovery cycle - not restarting");
         return false;
     }
-    StopCyclesForRequest();
+    StopCyclesBeforeRequestedCycle();
     m_slowDiscover.Pause(END_PAUSE);
     if (m_oobDiscover) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");

@@ -46,7 +46,7 @@ public:
     void PauseDiscovery();
     bool StartDiscoveryCycle();
     void KillDiscoveryCycle(bool hasWaitLimit);
-    bool InDiscoveryCycle() const { return m_cycles.IsInCycle(); }
+    bool InDiscoveryCycle() const { return m_cycles.IsCycleRunning(); }
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
     bool DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items);
@@ -59,8 +59,8 @@ public:
     bool IsFirstCyclePending() const override { return m_sharedState->firstCyclePending; }
 
 private:
-    bool DetectAndLogRequestedCycle() const;
-    void StopCyclesForRequest();
+    bool DetectAndLogRunningRequestedCycle() const;
+    void StopCyclesBeforeRequestedCycle();
 
     // Functions of the thread that runs the in-band cycles (DiscoveryCycle.cpp)
     class ProgressTimer;
@@ -68,20 +68,20 @@ private:
     bool BeginCycleIfDue();
     void DoDiscoveryCycle(bool first);
     void EndCycle(bool forced);
-    std::shared_ptr<CHbaList> CollectPortsToRead(CPortInfo& ports, bool lite);
+    std::shared_ptr<CHbaList> CollectPortsAndGetResultList(CPortInfo& ports, bool lite);
     void ReadPorts(const PortJob& job, bool showProgress);
-    void MergeAndReportProgress(CHbaList& newList);
+    void MergeIntoMainListAndReportChange(CHbaList& newList);
     bool UpdateDiscoveryLists(CHbaList& newList);
-    bool RemoveUndiscoveredPorts();
-    void WaitForOutOfBandCycle();
+    bool RemoveMissingPortsAndDetectChange();
+    void WaitForEndOfOutOfBandCycle();
     bool HasOutOfBandChanges() const;
 
     // Functions of the thread that reads single ports on request (DirectedDiscovery.cpp)
     using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and the HbaDiscUpdate flags of the items to read
     std::optional<PortUpdate> TakeNextUpdate(const HBA_NAME& lastPort);
-    std::unique_lock<std::mutex> LockBetweenCycles();
+    std::unique_lock<std::mutex> WaitForEndOfCycleAndLock();
     void DirectedDiscoveryThreadProc();
-    bool UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
+    bool ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
     void ReadPortItems(CHbaEntry& port, uint32_t items);
 
     const std::shared_ptr<DiscoverySharedState> m_sharedState;

@@ -24,8 +24,8 @@ static bool haveSameBytes(const T& a, const T& b)
 // Converts the entries with makeRecord(entry), and copies as many as fit into the buffer of the caller. Returns the
 // number of entries that did not fit. If `records` is null, no entry fits.
 template <typename Entry, typename Record, typename Make>
-static uint32_t copyRecordsAndCountLeftOut(const EntryList<Entry>& list, Record* records, uint32_t* count,
-                                           const Make& makeRecord)
+static uint32_t copyFittingRecordsAndCountOthers(const EntryList<Entry>& list, Record* records, uint32_t* count,
+                                                 const Make& makeRecord)
 {
     const uint32_t copied = records ? std::min(*count, list.GetCount()) : 0;
     auto next = list.begin();
@@ -35,11 +35,11 @@ static uint32_t copyRecordsAndCountLeftOut(const EntryList<Entry>& list, Record*
     return list.GetCount() - copied;
 }
 
-// Like copyRecordsAndCountLeftOut(), for targets.
+// Like copyFittingRecordsAndCountOthers(), for targets.
 static uint32_t copyTargetsAndCountLeftOut(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyRecordsAndCountLeftOut(list, targets, count,
-                                      [](const CTargetEntry& target) { return target.GetTargetEntry(); });
+    return copyFittingRecordsAndCountOthers(list, targets, count,
+                                            [](const CTargetEntry& target) { return target.GetTargetEntry(); });
 }
 
 // ---- Targets
@@ -109,7 +109,7 @@ uint32_t CVPortEntry::GetTargetCount() const
 
 // ---- Names of an iSCSI function
 
-static std::optional<std::string> copyIscsiName(const char* text)
+static std::optional<std::string> copyIscsiNameOrAlias(const char* text)
 {
     constexpr size_t MAX_LENGTH = sizeof(discovery_iscsi_names::alias) - 1;
     return text ? std::optional(std::string(text, strnlen(text, MAX_LENGTH))) : std::nullopt;
@@ -117,9 +117,9 @@ static std::optional<std::string> copyIscsiName(const char* text)
 
 void CDiscISCSINames::SetNames(const char* initiatorName, const char* defaultName, const char* alias)
 {
-    m_initiatorName = copyIscsiName(initiatorName);
-    m_defaultName = copyIscsiName(defaultName);
-    m_alias = copyIscsiName(alias);
+    m_initiatorName = copyIscsiNameOrAlias(initiatorName);
+    m_defaultName = copyIscsiNameOrAlias(defaultName);
+    m_alias = copyIscsiNameOrAlias(alias);
 }
 
 // ---- Ports
@@ -210,7 +210,7 @@ uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) const
 {
     return m_vports.Access([&](const CVPortList& list) {
-        return copyRecordsAndCountLeftOut(list, vports, count, [](const CVPortEntry& vport) {
+        return copyFittingRecordsAndCountOthers(list, vports, count, [](const CVPortEntry& vport) {
             return discovery_vport_info{vport.GetKey(), vport.GetNodeName(), vport.GetTargetCount()};
         });
     });
@@ -237,7 +237,7 @@ int CHbaEntry::GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const
     });
 }
 
-static bool haveSameIp(const std::optional<RM_IP_INFO>& a, const std::optional<RM_IP_INFO>& b)
+static bool areSameIpAddress(const std::optional<RM_IP_INFO>& a, const std::optional<RM_IP_INFO>& b)
 {
     return a && b ? haveSameBytes(*a, *b) : a.has_value() == b.has_value();
 }
@@ -254,7 +254,7 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
     return m_localPort == other.m_localPort && haveSameBytes(m_info, other.m_info) &&
            areSameHost(m_proxyAddress, other.m_proxyAddress) && m_proxyOnly == other.m_proxyOnly &&
            m_targets == other.m_targets && m_vports == other.m_vports && m_linkStatus == other.m_linkStatus &&
-           haveSameIp(m_proxyIp, other.m_proxyIp) && m_virtualFunctions == other.m_virtualFunctions;
+           areSameIpAddress(m_proxyIp, other.m_proxyIp) && m_virtualFunctions == other.m_virtualFunctions;
 }
 
 // ---- Updates from newer data
@@ -310,7 +310,7 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
     // If a cycle has found the port in band, `newer` has no proxy address. Then keep the old one.
     if (newer.m_proxyAddress != HBA_NAME{})
         changed |= updateValue(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
-    changed |= updateValue(m_proxyIp, newer.m_proxyIp, haveSameIp(m_proxyIp, newer.m_proxyIp));
+    changed |= updateValue(m_proxyIp, newer.m_proxyIp, areSameIpAddress(m_proxyIp, newer.m_proxyIp));
     // A port that can also be managed in band remains so, even if `newer` was found through the proxy host. Only a
     // cycle that no longer finds the port in band sets m_proxyOnly again (see SetProxyOnlyAccess()).
     if (!newer.m_proxyOnly)

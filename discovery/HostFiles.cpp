@@ -101,16 +101,16 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
 const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
 
-static std::string getHostsFilePath(const HostsFileKind& kind)
+static std::string getHostListFilePath(const HostsFileKind& kind)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
     return std::string(directory) + kind.name;
 }
 
-std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
+std::optional<Lines> ReadHostListFile(const HostsFileKind& kind)
 {
-    const std::string path = getHostsFilePath(kind);
+    const std::string path = getHostListFilePath(kind);
     Lines lines;
     // Before RM_InitLib(), the install directory is unknown, and `path` is only the name of the file.
     if (!path.starts_with('/') || !readLines(path.c_str(), lines))
@@ -152,20 +152,20 @@ private:
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
 {
     const GlobalLock lock(kind.lock);  // even if this fails, the file can be read
-    return ReadHostsFile(kind);
+    return ReadHostListFile(kind);
 }
 
-bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
+bool EditHostListFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
     constexpr unsigned NEW_FILE_PERMISSIONS = 0644;
     const GlobalLock lock(kind.lock);
     if (!lock)
         return false;
-    auto lines = ReadHostsFile(kind);
-    const bool isMissing = !lines && errno == ENOENT;  // the error of ReadHostsFile()
+    auto lines = ReadHostListFile(kind);
+    const bool isMissing = !lines && errno == ENOENT;  // the error of ReadHostListFile()
     if (!lines && !isMissing)
         return false;
     if (isMissing)
         lines.emplace();  // a missing file counts as an empty one
-    return edit(*lines) && replaceFile(getHostsFilePath(kind).c_str(), joinLines(*lines), NEW_FILE_PERMISSIONS);
+    return edit(*lines) && replaceFile(getHostListFilePath(kind).c_str(), joinLines(*lines), NEW_FILE_PERMISSIONS);
 }

@@ -66,12 +66,12 @@ struct HostsFileKind {
 extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
 // Returns the lines of the file, or nothing if it cannot be read.
-std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
-// Like ReadHostsFile(), but waits until nobody is changing the file. If the lock is not available, it reads the file
+std::optional<Lines> ReadHostListFile(const HostsFileKind& kind);
+// Like ReadHostListFile(), but waits until nobody is changing the file. If the lock is not available, it reads the file
 // without the lock.
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
 
 // Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. It holds the lock of the
 // file during these steps, so that no other process can change the file. Returns false if the file has not been
 // changed.
-bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);
+bool EditHostListFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);

@@ -16,7 +16,7 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
         return FAILED;
     const uint32_t capacity = list->count;
     list->count = 0;
-    for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(Lines())) {
+    for (const std::string& line : ReadHostListFile(OOB_HOSTS_FILE).value_or(Lines())) {
         const auto host = ParseListedHost(line);
         if (!host)
             continue;
@@ -35,7 +35,7 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 static std::vector<CIMCredentials> readCimHosts()
 {
     std::vector<CIMCredentials> hosts;
-    for (const std::string& line : ReadHostsFile(CIM_HOSTS_FILE).value_or(Lines()))
+    for (const std::string& line : ReadHostListFile(CIM_HOSTS_FILE).value_or(Lines()))
         if (const auto host = ParseCimHostEntry(line))
             hosts.push_back(*host);
     return hosts;

@@ -250,14 +250,14 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     const uint32_t discovered = cycle.CountHosts() ? ReadPortsOfAllHosts(cycle) : 0;
     if (!IsStopRequested()) {
         RemoveUnDiscOOBEntries(cycle);  // removes the ports that no host has reported in this cycle
-        NotifyOfChange();
+        ReportMainListChangeIfAny();
     }
     disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
 // Calls the callback if the main list has changed. Does nothing in a requested cycle: then DiscoveryRun reports the
 // changes, together with those of the in-band cycle.
-void COOBHbaDiscover::NotifyOfChange()
+void COOBHbaDiscover::ReportMainListChangeIfAny()
 {
     if (GetDiscoveryState() & OOB_FORCED || !ClearListChanged())
         return;
@@ -344,7 +344,7 @@ uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
     disco_printf(LOG_SUMMARY, nullptr,
                  "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
                  mainList->InterlockedGetCount());
-    MergeFoundPorts(cycle, CYCLE_ENDED);
+    MergeFoundPortsIntoMainList(cycle, CYCLE_ENDED);
     disco_printf(LOG_SUMMARY, nullptr, "After merging with lists - list now has %d HBAs",
                  mainList->InterlockedGetCount());
     return discovered;
@@ -370,15 +370,15 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     while (!m_change.wait_for(lock, mergeInterval, isFinished)) {
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
-        MergeFoundPorts(cycle, CYCLE_RUNNING);
-        NotifyOfChange();
+        MergeFoundPortsIntoMainList(cycle, CYCLE_RUNNING);
+        ReportMainListChangeIfAny();
         lock.lock();
     }
 }
 
 // Adds the ports that the cycle has found to the main list. Pass CYCLE_ENDED or CYCLE_RUNNING as `final`. After the end
 // of the cycle, the function also removes the ports that the cycle has not found.
-void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
+void COOBHbaDiscover::MergeFoundPortsIntoMainList(Cycle& cycle, bool final)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
     if (mainList && mainList->MergeLists(cycle.foundPorts, OUT_OF_BAND, final))

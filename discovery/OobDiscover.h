@@ -87,8 +87,8 @@ private:
     void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ReadPortsOfAllHosts(Cycle& cycle);
     void WaitForWorkers(Cycle& cycle);
-    void MergeFoundPorts(Cycle& cycle, bool final);
-    void NotifyOfChange();
+    void MergeFoundPortsIntoMainList(Cycle& cycle, bool final);
+    void ReportMainListChangeIfAny();
     void RemoveUnDiscOOBEntries(Cycle& cycle);
 
     // Functions of the workers (OobDiscoverHosts.cpp)

@@ -141,12 +141,12 @@ static bool hasAddress(const std::string& line, std::string_view address)
 static OobHostResult addToHostListIfMissing(const RM_IP_INFO& address, const std::string& newLine)
 {
     bool isListed = false;
-    const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
+    const bool written = EditHostListFile(OOB_HOSTS_FILE, [&](Lines& lines) {
         const std::string text = FmtIpAddress(address);
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
         addMissingNewline(lines);
         lines.push_back(newLine);
-        return !isListed;  // if this is false, EditHostsFile() does not write the changed lines to the file
+        return !isListed;  // if this is false, EditHostListFile() does not write the changed lines to the file
     });
     if (isListed)
         return OOB_HOST_LISTED;
@@ -202,7 +202,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 static int removeLinesFromFile(const HostsFileKind& file,
                                const std::function<bool(const std::string& line)>& mustRemove)
 {
-    return EditHostsFile(file, [&](Lines& lines) { return std::erase_if(lines, mustRemove) > 0; });
+    return EditHostListFile(file, [&](Lines& lines) { return std::erase_if(lines, mustRemove) > 0; });
 }
 
 static constexpr int NOT_REMOVED = 0;
@@ -236,7 +236,7 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
     // End the last line of the file, so that a program can append the line of a new host.
-    EditHostsFile(CIM_HOSTS_FILE, addMissingNewline);
+    EditHostListFile(CIM_HOSTS_FILE, addMissingNewline);
     const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
     const bool isListed =
         std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });

@@ -26,7 +26,7 @@ struct CPortInfo::LocalPort {
 // ---- Storage ports that the local ports find
 
 // Returns true if the port can find storage ports through Fibre Channel.
-static bool canFindStorage(const HBA_info_v4& port)
+static bool canDiscoverStoragePorts(const HBA_info_v4& port)
 {
     return !(port.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) && !(port.adapterType & ADAPTER_TYPE_TARGET_MODE);
 }
@@ -170,7 +170,7 @@ static void updateStoragePortHistory(const HBA_NAME& port)
 void RecordStoragePorts(const CHbaList& ports)
 {
     for (const auto& [name, port] : ports) {
-        if (!canFindStorage(port.GetHbaInfo()))
+        if (!canDiscoverStoragePorts(port.GetHbaInfo()))
             continue;
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
@@ -293,12 +293,12 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         }
         // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
         // the last cycle. In a full cycle, RecordStoragePorts() does this after the workers have read the targets.
-        if (m_isLiteCycle && canFindStorage(port.info))
+        if (m_isLiteCycle && canDiscoverStoragePorts(port.info))
             updateStoragePortHistory(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAsFoundAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
-        else if (const DiscoPortsResult changed = UpdatePortOrDetectChange(*known, port))
+        else if (const DiscoPortsResult changed = UpdatePortOrRequireFullCycle(*known, port))
             return changed;  // a full cycle follows, which reads all boards again
     }
     return DISCO_PORTS_READY;
@@ -364,7 +364,7 @@ static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
 // Compares the entry of the main list with the new state of the port. Returns the kind of the change if a full cycle
 // must read the port again. Otherwise the function returns DISCO_PORTS_READY, after the lite cycle has updated the
 // port.
-DiscoPortsResult CPortInfo::UpdatePortOrDetectChange(CHbaEntry& known, const LocalPort& port)
+DiscoPortsResult CPortInfo::UpdatePortOrRequireFullCycle(CHbaEntry& known, const LocalPort& port)
 {
     if (known.GetLinkStatus() != port.linkStatus) {
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local HBA port state changed");
@@ -378,13 +378,13 @@ DiscoPortsResult CPortInfo::UpdatePortOrDetectChange(CHbaEntry& known, const Loc
     if (port.HasFlag(FUNCTION_ISCSI))
         UpdateIscsiTargetsAndNames(known, port);
     else if (!port.HasFlag(FUNCTION_NIC))
-        LetWorkersRetryTargets(known.GetKey());
+        LetWorkersReadTargetsAgain(known.GetKey());
     return DISCO_PORTS_READY;
 }
 
 // Some targets of a Fibre Channel port appear late, although nothing else has changed. So for a few lite cycles, this
 // function adds the port to the list of ports that workers must read. The workers then read its targets again.
-void CPortInfo::LetWorkersRetryTargets(const HBA_NAME& name)
+void CPortInfo::LetWorkersReadTargetsAgain(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
@@ -458,14 +458,14 @@ void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
     for (CHbaEntry* port = m_portsToRead->GetFirstEntry(); port; port = m_portsToRead->GetNextEntry()) {
         port->SetDiscoveryMark(m_discoveryMark);  // records that this cycle has found the port
-        if (!MarkPortAndDecideWhetherToRead(*port, slowList))
+        if (!MarkAsFoundAndDecideWhetherToRead(*port, slowList))
             m_portsToRead->RemoveCurrentEntry();
     }
 }
 
 // Marks the port in the list that already contains it, so that the port is not removed at the end of the cycle. Returns
 // true if workers must read the port.
-bool CPortInfo::MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList)
+bool CPortInfo::MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList)
 {
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* known = m_mainList->FindEntry(port.GetKey())) {
@@ -474,8 +474,8 @@ bool CPortInfo::MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowLi
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
         // A local port is in m_portsToRead for one of two reasons: AddPort() has just added it there and to the main
-        // list, or LetWorkersRetryTargets() has found that its targets must be read again. So workers must read it in
-        // any case.
+        // list, or LetWorkersReadTargetsAgain() has found that its targets must be read again. So workers must read it
+        // in any case.
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
     if (!slowList)

@@ -35,14 +35,14 @@ private:
     struct LocalPort;
 
     DiscoPortsResult GetLocalPorts(const std::vector<uint32_t>& boards);
-    DiscoPortsResult UpdatePortOrDetectChange(CHbaEntry& known, const LocalPort& port);
+    DiscoPortsResult UpdatePortOrRequireFullCycle(CHbaEntry& known, const LocalPort& port);
     void UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& port);
     void AddPort(const LocalPort& port);
     void KeepUnreadablePort(const HBA_NAME& name);
     std::optional<CHbaEntry> MarkAsFoundAndCopyKnownPort(const HBA_NAME& name);
-    void LetWorkersRetryTargets(const HBA_NAME& name);
+    void LetWorkersReadTargetsAgain(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
-    bool MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList);
+    bool MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList);
 
     std::shared_ptr<CHbaList> m_portsToRead;
     std::shared_ptr<CHbaList> m_mainList;

@@ -58,7 +58,7 @@ static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
     return changed;
 }
 
-static void readAndUpdateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
+static void readAndUpdatePortInResults(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
 {
     const bool hasTargetCountChanged = readTargetsAndVPorts(copy, worker);
     std::lock_guard lock(results);
@@ -102,7 +102,7 @@ static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
     if (status != RM_STATUS_OK)
         return addToSlowList(job, port, worker, status);
     if (auto known = job.results->CopyEntry(port.GetKey()))
-        readAndUpdateListedPort(*job.results, std::move(*known), worker);
+        readAndUpdatePortInResults(*job.results, std::move(*known), worker);
     else
         readAndAddPort(*job.results, port, worker);
 }

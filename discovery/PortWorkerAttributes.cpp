@@ -72,7 +72,7 @@ static RM_STATUS logMissingAttribute(const CHbaEntry& port, MissingAttribute att
 
 // Reads the family code of the adapter, which the log calls the model ID, and stores it as the adapter type. The log
 // calls the ports of adapters with an FCoE chip "Tamrel ports".
-static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
+static RM_STATUS copyModelIdToPort(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;
     constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
@@ -95,7 +95,7 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     return RM_STATUS_OK;
 }
 
-static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
+static void setOemVariantFlagOfPort(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
     const uint32_t vendor = block.number(SubsystemVendorId), device = block.number(SubsystemDeviceId);
@@ -107,16 +107,16 @@ static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
 }
 
 // Reads the attributes that every port must have. If one of them is missing, the function returns its MissingAttribute.
-static RM_STATUS readRequiredAttributes(const AttributeValues& block, CHbaEntry& port)
+static RM_STATUS copyRequiredAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     if (!copyNonEmptyText(info.hostName, block.text(HostName)))
         return logMissingAttribute(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
     if (!copyNonEmptyText(info.manufacturer, block.text(Manufacturer)))
         return logMissingAttribute(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
-    if (const RM_STATUS failed = readModelId(block, port))
+    if (const RM_STATUS failed = copyModelIdToPort(block, port))
         return failed;
-    markOemVariant(block, port);
+    setOemVariantFlagOfPort(block, port);
     const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
     if (!serialNumber)
         return logMissingAttribute(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
@@ -126,7 +126,7 @@ static RM_STATUS readRequiredAttributes(const AttributeValues& block, CHbaEntry&
 
 // ---- Attributes that a port of any type can have
 
-static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
+static void setFunctionTypeFlagsOfPort(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr struct {
         uint32_t type, flags;
@@ -147,7 +147,7 @@ static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
 }
 
-static void readOptionalPortAttributes(const AttributeValues& block, CHbaEntry& port)
+static void copyOptionalAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint32_t EXTENDED_SUPPORT = 2;  // the value of ExtendedAttrSupport for ports with extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
@@ -164,7 +164,7 @@ static void readOptionalPortAttributes(const AttributeValues& block, CHbaEntry& 
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
         disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: subadapterid=%s", info.adapterId);
     }
-    readFunctionType(block, port);
+    setFunctionTypeFlagsOfPort(block, port);
     if (block.number(ExtendedAttrSupport) == EXTENDED_SUPPORT)
         info.functionFlags |= FUNCTION_EXTENDED_ATTRIBUTES;
 }
@@ -184,17 +184,17 @@ static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 
 // ---- Fibre Channel
 
-static void readFcNames(const AttributeValues& block, CHbaEntry& port)
+static void copyFcNamesAndPortNumbers(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     const auto logMissingValue = [&](const char* attribute) {
         disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get %s attribute value", attribute);
     };
-    if (const auto name = block.findHbaName(FabricName))
+    if (const auto name = block.findWwn(FabricName))
         info.fabricName = *name;
     else
         logMissingValue("fabric name");
-    if (const auto name = block.findHbaName(NodeWWN))
+    if (const auto name = block.findWwn(NodeWWN))
         info.wwnn = *name;
     else
         logMissingValue("node WWN");
@@ -209,7 +209,7 @@ static void readFcNames(const AttributeValues& block, CHbaEntry& port)
 static void readFcPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
-    readFcNames(block, port);
+    copyFcNamesAndPortNumbers(block, port);
     if (block.number(TargetMode)) {
         disco_printf(LOG_NOTE, &port.GetKey(), "Discovered target mode port");
         info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
@@ -221,7 +221,7 @@ static void readFcPort(const AttributeValues& block, CHbaEntry& port)
 
 // ---- Network functions
 
-static RM_STATUS readInitiatorNames(CHbaEntry& port, const CRizTpThread* worker)
+static RM_STATUS readIscsiNamesIfSupported(CHbaEntry& port, const CRizTpThread* worker)
 {
     if (!(port.GetHbaInfo().functionFlags & FUNCTION_ISCSI) || !worker->IsEnabled())
         return RM_STATUS_OK;
@@ -236,14 +236,14 @@ static RM_STATUS readInitiatorNames(CHbaEntry& port, const CRizTpThread* worker)
 
 // Reads the attributes of a NIC or iSCSI function. The log calls it a "DIZA port", like all functions of converged
 // adapters.
-static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& port, const CRizTpThread* worker)
+static RM_STATUS readNicOrIscsiAttributes(const AttributeValues& block, CHbaEntry& port, const CRizTpThread* worker)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
     info.wwnn = block.name(MacAddress);  // a network function has no WWNs (see HBA_INFO_FIELDS in RmAdapterInfo.h)
     copyText(info.modelDescription, block.text(Model));
     readPhysicalPort(block, port);
-    return readInitiatorNames(port, worker);
+    return readIscsiNamesIfSupported(port, worker);
 }
 
 // ---- All attributes
@@ -269,10 +269,10 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
         return blockStatus;
 
     const AttributeValues values = block.values();
-    RM_STATUS status = readRequiredAttributes(values, *port);
-    readOptionalPortAttributes(values, *port);
+    RM_STATUS status = copyRequiredAttributesToPort(values, *port);
+    copyOptionalAttributesToPort(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
-        const RM_STATUS failed = readNetworkFunction(values, *port, worker);
+        const RM_STATUS failed = readNicOrIscsiAttributes(values, *port, worker);
         status = status ? status : failed;  // return the first failure
     } else {
         readFcPort(values, *port);

@@ -27,7 +27,7 @@ static bool isTemporaryFailure(RM_STATUS status)
 
 // Returns true if callWithRetries() may repeat a call for the targets after this status. The second argument is the
 // number of tries that are left, which does not matter here.
-static bool canRetryTargets(RM_STATUS status, int /* triesLeft */)
+static bool canReadTargetsAgain(RM_STATUS status, int /* triesLeft */)
 {
     return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
@@ -44,19 +44,19 @@ public:
         : m_port(port), m_worker(worker), m_log(inBand)
     {
     }
-    uint32_t ReadAndCount();  // returns the number of targets in the entry
+    uint32_t ReadAndCountTargets();  // returns the number of targets in the entry
 
 private:
     template <typename Call>
     RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return callWithRetries(m_worker, CALL_TRIES, pause, call, canRetryTargets);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, canReadTargetsAgain);
     }
-    bool AcceptsUnreadyTargets() const;
+    bool MustAcceptUnreadyTargets() const;
     void ReadBindType();
     bool AllocateNodeList(NodeList& nodes, uint32_t capacity) const;
-    RM_STATUS ReadNodes(NodeList& nodes) const;
-    uint32_t StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets);
+    RM_STATUS ReadTargetNodes(NodeList& nodes) const;
+    uint32_t StoreAndCountTargets(const NodeList& nodes, bool acceptsUnreadyTargets);
     void LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const;
 
     CHbaEntry& m_port;
@@ -67,8 +67,8 @@ private:
 }  // namespace
 
 // Some drivers list a target before it has a SCSI address, and do not mark the target as ready. Returns true for these
-// drivers. StoreTargets() then accepts targets that are not ready.
-bool FcTargetReader::AcceptsUnreadyTargets() const
+// drivers. StoreAndCountTargets() then accepts targets that are not ready.
+bool FcTargetReader::MustAcceptUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
                                            VMWARE_7,     VMWARE_8,          VMWARE_13};
@@ -98,7 +98,7 @@ bool FcTargetReader::AllocateNodeList(NodeList& nodes, uint32_t capacity) const
     return false;
 }
 
-RM_STATUS FcTargetReader::ReadNodes(NodeList& nodes) const
+RM_STATUS FcTargetReader::ReadTargetNodes(NodeList& nodes) const
 {
     const auto requestNodes = [&] {
         return CallWithRetries(
@@ -129,7 +129,7 @@ void FcTargetReader::LogTarget(size_t index, const RM_NodeInfoEntry& target, boo
                  target.lun);
 }
 
-uint32_t FcTargetReader::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets)
+uint32_t FcTargetReader::StoreAndCountTargets(const NodeList& nodes, bool acceptsUnreadyTargets)
 {
     m_port.ClearTargets();
     const std::span<const RM_NodeInfoEntry> entries = nodes.GetEntries();
@@ -154,22 +154,22 @@ uint32_t FcTargetReader::StoreTargets(const NodeList& nodes, bool acceptsUnready
     return m_port.GetTargetCount();
 }
 
-uint32_t FcTargetReader::ReadAndCount()
+uint32_t FcTargetReader::ReadAndCountTargets()
 {
     const uint32_t oldCount = m_port.GetTargetCount();
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, last target count=%d", gs_LastTargetCount.load());
     const auto lock = lockIfLocal(m_port, gs_LocalTargetDiscoveryLock);
-    const bool acceptsUnreadyTargets = AcceptsUnreadyTargets();
+    const bool acceptsUnreadyTargets = MustAcceptUnreadyTargets();
     ReadBindType();
     if (!m_worker->IsEnabled())
         return oldCount;
     NodeList nodes(0);
-    const RM_STATUS status = ReadNodes(nodes);
+    const RM_STATUS status = ReadTargetNodes(nodes);
     if (!m_worker->IsEnabled() || isTemporaryFailure(status))
         return oldCount;  // keep the old targets
     m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
-        return StoreTargets(nodes, acceptsUnreadyTargets);
+        return StoreAndCountTargets(nodes, acceptsUnreadyTargets);
     m_port.ClearTargets();  // after these failures, the entry must not keep its old targets
     disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, error getting targets %d", status);
     return 0;
@@ -185,7 +185,7 @@ uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool
     }
     if (function & FUNCTION_ISCSI)
         return iSCSI_AddTargetInfo(port, worker, refresh);
-    return FcTargetReader(*port, worker, inBand).ReadAndCount();
+    return FcTargetReader(*port, worker, inBand).ReadAndCountTargets();
 }
 
 // ---- iSCSI
@@ -207,7 +207,7 @@ static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* wor
     return status;
 }
 
-static void logTargetState(const CHbaEntry& port, uint32_t logBits, const _RM_ISCSI_TARGET& target)
+static void logIscsiTargetState(const CHbaEntry& port, uint32_t logBits, const _RM_ISCSI_TARGET& target)
 {
     const int length = int(strnlen(target.name, sizeof target.name));
     if (target.flags & ISCSI_TARGET_SESSIONS)
@@ -238,7 +238,7 @@ uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh
     disco_printf(logBits, &port->GetKey(), "iSCSI AddTargetInfo: got %d targets", int(targets.GetEntries().size()));
     for (const _RM_ISCSI_TARGET& target : targets.GetEntries()) {
         port->AddTarget(target);
-        logTargetState(*port, logBits, target);
+        logIscsiTargetState(*port, logBits, target);
     }
     return port->GetTargetCount();
 }

@@ -193,12 +193,12 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
         disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery cycle stopping pre-maturely!");
         m_readers.Stop();
     } else if (job.results->GetCount()) {
-        MergeResults(*job.results, slowList);
+        MergeResultsIntoMainList(*job.results, slowList);
     }
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY PROCESS CYCLE DONE (%u)\n\n", slowList.InterlockedGetCount());
 }
 
-void CSlowHbaDiscover::MergeResults(CHbaList& results, CHbaList& slowList)
+void CSlowHbaDiscover::MergeResultsIntoMainList(CHbaList& results, CHbaList& slowList)
 {
     // With CYCLE_ENDED, MergeLists() would remove all ports that are not in `results`.
     m_owner->GetMainList()->MergeLists(results, IN_BAND, CYCLE_RUNNING);

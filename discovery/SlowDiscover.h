@@ -33,7 +33,7 @@ private:
     bool WaitAndBeginCycle();
     void EndCycle(Clock::time_point start);
     void ProcessHbaList(CHbaList& slowList);
-    void MergeResults(CHbaList& results, CHbaList& slowList);
+    void MergeResultsIntoMainList(CHbaList& results, CHbaList& slowList);
     bool IsStopRequested() const;
 
     const std::optional<std::chrono::seconds> m_configuredInterval;  // the setting DISCO_SLOW_INTERVAL

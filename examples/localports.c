@@ -12,7 +12,7 @@
 #include "LrmApi.h"
 
 /* Prints an attribute that is a text, or "-" if it is missing. */
-static void showText(const void* block, uint32_t tag)
+static void printTextAttribute(const void* block, uint32_t tag)
 {
     uint16_t length;
     const char* text = RM_GetAttributeValue(block, tag, &length, NULL);
@@ -26,14 +26,14 @@ static RM_STATUS showPort(HBA_NAME port)
     const RM_STATUS status = LRM_GetHBAAttributes(port, (RM_AttributeBlock*)block, &size);
     for (size_t i = 0; i < sizeof port.wwn; ++i)
         printf(i ? ":%02x" : "%02x", port.wwn[i]);
-    showText(block, Model);
-    showText(block, FirmwareVersion);
+    printTextAttribute(block, Model);
+    printTextAttribute(block, FirmwareVersion);
     printf("\n");
     return status;
 }
 
 /* Prints all ports. Returns the status of the last call that has failed, or RM_STATUS_OK. */
-static RM_STATUS showPorts(void)
+static RM_STATUS printLocalPorts(void)
 {
     enum { CAPACITY = 1024 };
     const HBA_NAME thisHost = {{0}};
@@ -63,7 +63,7 @@ int main(void)
         status = RM_STATUS_OK;
     }
     if (status == RM_STATUS_OK)
-        status = showPorts();
+        status = printLocalPorts();
     if (status == RM_STATUS_ERROR_NOT_PRIVILEGED) {
         fprintf(stderr, "localports: only root may use this library\n");
     } else if (status != RM_STATUS_OK) {

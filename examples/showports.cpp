@@ -87,7 +87,7 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
 }
 
 // Prints all ports of a host. Returns false if a port or the host cannot be read.
-static bool showHost(HBA_NAME host)
+static bool printPortsOfHost(HBA_NAME host)
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS status = listPorts(host, ports)) {
@@ -103,11 +103,11 @@ static bool showHost(HBA_NAME host)
     return isComplete;
 }
 
-static bool showRemoteHost(const char* name)
+static bool printPortsOfRemoteHost(const char* name)
 {
     HBA_NAME host;
     if (findHost(name, host))
-        return showHost(host);
+        return printPortsOfHost(host);
     fprintf(stderr, "showports: unknown host %s\n", name);
     return false;
 }
@@ -116,9 +116,9 @@ int main(int count, char** arguments)
 {
     constexpr HBA_NAME THIS_HOST = {};
     const bool isRunning = startLibrary("showports");
-    bool isComplete = isRunning && showHost(THIS_HOST);
+    bool isComplete = isRunning && printPortsOfHost(THIS_HOST);
     for (int i = 1; isRunning && i < count; ++i)
-        isComplete &= showRemoteHost(arguments[i]);
+        isComplete &= printPortsOfRemoteHost(arguments[i]);
     RM_ExitLib();
     return isComplete ? 0 : 1;
 }

@@ -24,13 +24,13 @@
 //
 // So the function also returns true for a damaged file. The program still reports a failure then, because this file
 // fits none of the adapters.
-static bool canBeForOtherAdapters(RM_STATUS status)
+static bool canMeanThatFileIsForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
            status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-static void showLine(const char* host, HBA_NAME port, const std::string& text)
+static void printLineForPort(const char* host, HBA_NAME port, const std::string& text)
 {
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
 }
@@ -40,7 +40,7 @@ static void showLine(const char* host, HBA_NAME port, const std::string& text)
 //
 // A job consists of ports. Usually, all ports of an adapter share one firmware, so the function adds only one of them.
 // But older adapters have a separate firmware for each port, so the function adds all ports of such an adapter.
-static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
+static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS failed = listPorts(host, ports)) {
@@ -55,12 +55,12 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         if (completeAdapters.contains(adapter.text(SerialNumber)))
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
-            showLine(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
-            isComplete &= canBeForOtherAdapters(failed);
+            printLineForPort(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
+            isComplete &= canMeanThatFileIsForOtherAdapters(failed);
             continue;
         }
-        showLine(hostName, port,
-                 adapter.text(Model) + " will be updated from version " + adapter.text(FirmwareVersion));
+        printLineForPort(hostName, port,
+                         adapter.text(Model) + " will be updated from version " + adapter.text(FirmwareVersion));
         BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
         snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
         BOE_AddBatchArg(job, &argument);
@@ -77,13 +77,13 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
 static bool addHosts(uint32_t job, const char* file, char** names)
 {
     constexpr HBA_NAME THIS_HOST = {};
-    bool isComplete = addAdapters(job, file, THIS_HOST, BOE_LOCAL_HOST);
+    bool isComplete = addAdaptersOfHostToJob(job, file, THIS_HOST, BOE_LOCAL_HOST);
     for (; *names; ++names) {
         HBA_NAME host;
         const bool isKnown = findHost(*names, host);
         if (!isKnown)
             fprintf(stderr, "updatefirmware: unknown host %s\n", *names);
-        isComplete &= isKnown && addAdapters(job, file, host, *names);
+        isComplete &= isKnown && addAdaptersOfHostToJob(job, file, host, *names);
     }
     return isComplete;
 }
@@ -130,9 +130,9 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         progress.hasFailed = true;
     }
     if (record)
-        showLine(record->hostName, record->hbaAddress, text);
+        printLineForPort(record->hostName, record->hbaAddress, text);
     else
-        showLine("", {}, text);
+        printLineForPort("", {}, text);
     if (reason == BOE_CB_JOB_DONE)
         progress.done.release();
 }

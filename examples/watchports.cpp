@@ -41,7 +41,7 @@ struct Host {
 using Hosts = std::map<std::string, Host>;  // the key is the host name
 
 // Reads all ports from discovery, and sorts them by host.
-static Hosts readHosts()
+static Hosts readHostsFromDiscovery()
 {
     Hosts hosts;
     hba_discovery_info_V3 port;
@@ -78,7 +78,7 @@ static void removeUnreachableHosts(const Hosts& before, Hosts& now)
 
 // ---- Printing
 
-static void showHosts(const Hosts& hosts)
+static void printHostsAndPorts(const Hosts& hosts)
 {
     for (const auto& [hostName, host] : hosts) {
         printf("\nHost %s, %s\n", hostName.c_str(), formatCount(host.ports.size(), "port").c_str());
@@ -86,10 +86,10 @@ static void showHosts(const Hosts& hosts)
         for (const auto& [name, port] : host.ports)
             printf("%s  %7u  %s\n", name.c_str(), port.targets, port.link.c_str());
     }
-    printf("\nChanges\n");  // the heading of the lines that showHostChanges() prints later
+    printf("\nChanges\n");  // the heading of the lines that printHostChanges() prints later
 }
 
-static void showChange(const std::string& what, const std::string& change)
+static void printChange(const std::string& what, const std::string& change)
 {
     const time_t now = time(nullptr);
     char clock[16];
@@ -110,28 +110,28 @@ static std::string describeChange(const Port& before, const Port& now)
     return change;
 }
 
-static void showPortChanges(const std::string& host, const Ports& before, const Ports& now)
+static void printPortChanges(const std::string& host, const Ports& before, const Ports& now)
 {
     for (const auto& [name, port] : before)
         if (!now.contains(name))
-            showChange(host + " " + name, "removed");
+            printChange(host + " " + name, "removed");
     for (const auto& [name, port] : now) {
         const auto earlier = before.find(name);
         const std::string change = earlier != before.end()
                                        ? describeChange(earlier->second, port)
                                        : "found, link " + port.link + ", " + formatCount(port.targets, "target");
         if (!change.empty())
-            showChange(host + " " + name, change);
+            printChange(host + " " + name, change);
     }
 }
 
-static void showHostChanges(const Hosts& before, const Hosts& now)
+static void printHostChanges(const Hosts& before, const Hosts& now)
 {
     for (const auto& [name, host] : before)
         if (!now.contains(name))
-            showChange(name, "not reachable any more, " + formatCount(host.ports.size(), "port") + " lost");
+            printChange(name, "not reachable any more, " + formatCount(host.ports.size(), "port") + " lost");
     for (const auto& [name, host] : now)
-        showPortChanges(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
+        printPortChanges(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
 }
 
 // ---- Waiting for changes
@@ -140,19 +140,19 @@ static sem_t wakeUp;  // posted when the ports may have changed, and when the pr
 static volatile sig_atomic_t isEnding = 0;
 
 // The callback. Discovery waits until this function returns, so the function leaves the work to the main thread.
-static void handleDiscoveryEvent(uint32_t, void*)
+static void wakeMainThread(uint32_t, void*)
 {
     sem_post(&wakeUp);
 }
 
-static void handleEndSignal(int)
+static void requestEndOfProgram(int)
 {
     isEnding = 1;
     sem_post(&wakeUp);
 }
 
 // Waits until the ports may have changed. Returns false if the program must end.
-static bool waitForChange()
+static bool waitForPortChangeOrEnd()
 {
     while (sem_wait(&wakeUp) != 0) {  // a signal can interrupt sem_wait(), so call it again
     }
@@ -172,7 +172,7 @@ static bool startDiscovery(char** hosts)
         if (result != OOB_HOST_ADDED && result != OOB_HOST_LISTED && result != OOB_HOST_LOCAL)
             fprintf(stderr, "watchports: cannot add host %s\n", *hosts);
     }
-    HBADisc_RegisterCallBack(handleDiscoveryEvent, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
+    HBADisc_RegisterCallBack(wakeMainThread, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
     HBADisc_StartDiscoveryCycle();  // at the end of this cycle, discovery has found all ports and calls the callback
     return true;
 }
@@ -181,19 +181,19 @@ int main(int, char** arguments)
 {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
     sem_init(&wakeUp, 0, 0);
-    signal(SIGINT, handleEndSignal);
-    signal(SIGTERM, handleEndSignal);
+    signal(SIGINT, requestEndOfProgram);
+    signal(SIGTERM, requestEndOfProgram);
     const bool isRunning = startLibrary("watchports");  // discovery needs the library to start the daemon
     const bool isStarted = isRunning && startDiscovery(arguments + 1);
     if (isRunning && !isStarted)
         fprintf(stderr, "watchports: cannot start discovery\n");
-    if (isStarted && waitForChange()) {
-        Hosts before = readHosts();
-        showHosts(before);
-        while (waitForChange()) {
-            Hosts now = readHosts();
+    if (isStarted && waitForPortChangeOrEnd()) {
+        Hosts before = readHostsFromDiscovery();
+        printHostsAndPorts(before);
+        while (waitForPortChangeOrEnd()) {
+            Hosts now = readHostsFromDiscovery();
             removeUnreachableHosts(before, now);
-            showHostChanges(before, now);
+            printHostChanges(before, now);
             before.swap(now);
         }
     }

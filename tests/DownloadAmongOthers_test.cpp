@@ -135,8 +135,8 @@ struct Generation {
     {
         constexpr size_t SIZE_OF_SEVERAL_PIECES = 200'000;
         constexpr char BOOT_VERSION[] = "6.13b2";
-        return portsShareFirmware ? sim::image::createGrpImage(family, version, SIZE_OF_SEVERAL_PIECES)
-                                  : sim::image::createAllFile(family, {version, BOOT_VERSION});
+        return portsShareFirmware ? sim::image::createSli4FirmwareImage(family, version, SIZE_OF_SEVERAL_PIECES)
+                                  : sim::image::createCompleteFirmwareFile(family, {version, BOOT_VERSION});
     }
 };
 constexpr Generation OLDER{
@@ -211,7 +211,7 @@ protected:
     {
         std::vector<std::string> found;
         bool isDownloading = false;
-        for (const sim::CallOfProcess& call : sim::getCallsWithProcesses()) {
+        for (const sim::CallOfProcess& call : sim::listRecordedCallsWithProcesses()) {
             if (call.process == downloader.pid()) {
                 if (call.command == generation.writeCommand)
                     isDownloading = true;
@@ -304,7 +304,8 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     // "read". Its reads fail, because the download has reserved the port. Then kill the reader while it waits for the
     // port.
     const auto hasCalledAdapter = [](const ChildProcess& process) {
-        return std::ranges::count(sim::getCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
+        return std::ranges::count(sim::listRecordedCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) >
+               0;
     };
     waitUntil([&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&

@@ -151,7 +151,8 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
 {
     constexpr char NEWER_VERSION[] = "14.4.0.9";
     const std::string file = writeFirmwareFile();  // contains NEW_VERSION
-    const std::string newerFile = folder.write("newer.grp", sim::image::createGrpImage(DIREZOV_G5, NEWER_VERSION));
+    const std::string newerFile =
+        folder.write("newer.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, NEWER_VERSION));
 
     const auto updateAsAdministrator = [&] {
         // Without a login, the remote host refuses the file.

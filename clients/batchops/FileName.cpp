@@ -33,7 +33,7 @@ struct FileNameTable {
 static FileNameTable& gTable = *new FileNameTable;
 
 // Runs in a forked child. gForkGuard has locked the mutex before the fork.
-static void clearReservationsInChild()
+static void clearFileNameReservationsInChild()
 {
     for (auto& [name, entry] : gTable.entries)
         entry.reservations.clear();  // the child does not have the threads that would release these names
@@ -41,11 +41,11 @@ static void clearReservationsInChild()
 }
 
 static const int gForkGuard =
-    pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearReservationsInChild);
+    pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearFileNameReservationsInChild);
 
 // Returns the entry for the name that this file has in repositories. The reference stays valid, because entries are
 // never removed from the table.
-static CBoeFileName::TableEntry& findOrAddNameEntry(const std::string& path)
+static CBoeFileName::TableEntry& findOrAddFileNameEntry(const std::string& path)
 {
     char repositoryPath[256];
     GenerateRepositoryNameUNIX(path.c_str(), repositoryPath);
@@ -59,7 +59,7 @@ static CBoeFileName::TableEntry& findOrAddNameEntry(const std::string& path)
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
       m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
-      m_TableEntry(findOrAddNameEntry(path))
+      m_TableEntry(findOrAddFileNameEntry(path))
 {
 }
 

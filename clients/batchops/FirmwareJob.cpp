@@ -6,20 +6,20 @@
 #include "common/CallResults.h"
 
 // Imports the file into the repository of this host when the job is created. If another job is using a different file
-// of the same name, the import is not possible yet. ImportFileIfChanged() then imports the file later.
+// of the same name, the import is not possible yet. ImportFileUnlessInRepository() then imports the file later.
 void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
     m_NameReservation.emplace(m_FileName);
     if (!ReserveFileName())
         return;
-    ImportFileIfChanged();
+    ImportFileUnlessInRepository();
     ReleaseFileName();
 }
 
 // Imports the file, unless the repository still contains it. After an import, the file must also be copied to all
 // remote hosts again, so the function clears their copyStatus.
-void CBOE_FwDl_Job::ImportFileIfChanged()
+void CBOE_FwDl_Job::ImportFileUnlessInRepository()
 {
     if (!m_NameReservation->TestAndClearMustCopyFile())
         return;
@@ -41,14 +41,14 @@ bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS st
 {
     BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port);
     record.status = int32_t(status);
-    return ReportEvent(reason, record);
+    return ReportEventToCallback(reason, record);
 }
 
 // ---- Copying the file to remote hosts
 
 void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
 {
-    ImportFileIfChanged();
+    ImportFileUnlessInRepository();
     const size_t workers = CountRemoteHosts();
     ForEachHost(workers, [&](CBoeHost& host) {  // the lambda also receives the local host
         if (!host.IsLocal())
@@ -58,9 +58,9 @@ void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
 
 // Copies the file to the remote hosts that were added after the last copy. If another job has used a different file of
 // the same name meanwhile, the function copies the file to all remote hosts again.
-void CBOE_FwDl_Job::CopyToHostsWithoutFile()
+void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
 {
-    ImportFileIfChanged();  // clears copyStatus of all hosts if they need the file again
+    ImportFileUnlessInRepository();  // clears copyStatus of all hosts if they need the file again
     const auto lacksFile = [](const CBoeHost& host) {
         const bool isSkipped = !host.DoDownload();  // true if the callback has received a failure of an earlier copy
         return !host.IsLocal() && !isSkipped && !host.copyStatus;
@@ -86,8 +86,8 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         return;
     const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
     const char* const file = m_FileName.c_str();
-    // RM_SendHBAFileA() sends the file that ImportFileIfChanged() has imported into the repository of this host. If the
-    // import has failed, there is nothing to send.
+    // RM_SendHBAFileA() sends the file that ImportFileUnlessInRepository() has imported into the repository of this
+    // host. If the import has failed, there is nothing to send.
     const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
     host.copyStatus = status;
@@ -106,7 +106,7 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 // Writes the firmware to the ports of all hosts: first to those of the remote hosts, and then to those of this host.
 void CBOE_FwDl_Job::DoBatchDownload()
 {
-    CopyToHostsWithoutFile();
+    CopyFirmwareToHostsThatLackIt();
     const size_t workers = CountRemoteHosts();
     // ForEachHost() passes all hosts of the job to the lambda, also the local host.
     ForEachHost(workers, [&](const CBoeHost& host) {
@@ -139,7 +139,7 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     // copies it to the remote host (host.copyStatus). If one step has failed, do not write anything to the port,
     // because the repository may contain an older file of the same name.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
-    const bool isFileMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
+    const bool isFileMissing = copyStatus != RM_STATUS_OK && !CanDownloadWithoutRepository(port);
     const RM_STATUS status = isFileMissing ? copyStatus : DownloadFirmware(port);
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (!CheckThreadExec())
@@ -150,7 +150,7 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     ReportFirmwareEvent(reason, status, host, port.hbaAddress);
 }
 
-bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
+bool CBOE_FwDl_Job::CanDownloadWithoutRepository(const CBoeHbaInfo& port) const
 {
     // A host with a read-only root file system has no repository, so it does not need a copy of the file. Instead, it
     // reads the firmware from a file of its own that has the same path (m_FileName).

@@ -14,7 +14,7 @@ protected:
     virtual BOE_CALLBACK_REASON ConvertDownloadStatusToEvent(RM_STATUS status) const;
     // Returns true if the firmware can be written to this port although the repository of its host does not contain the
     // file.
-    virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
+    virtual bool CanDownloadWithoutRepository(const CBoeHbaInfo& port) const;
 
     std::string m_FileName;
 
@@ -32,9 +32,9 @@ private:
     void DoBatchDownload() override;
     void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
 
-    void ImportFileIfChanged();
+    void ImportFileUnlessInRepository();
     size_t CountRemoteHosts();
-    void CopyToHostsWithoutFile();
+    void CopyFirmwareToHostsThatLackIt();
     void CopyFwFile(CBoeHost& host, bool silently);
     void DownloadLocalHost();
     bool ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
@@ -50,5 +50,5 @@ private:
 class CBOE_ZozoviFwDl_Job : public CBOE_FwDl_Job {
     RM_STATUS DownloadFirmware(const CBoeHbaInfo& port) const override;
     BOE_CALLBACK_REASON ConvertDownloadStatusToEvent(RM_STATUS status) const override;
-    bool BypassesRepository(const CBoeHbaInfo&) const override { return false; }
+    bool CanDownloadWithoutRepository(const CBoeHbaInfo&) const override { return false; }
 };

@@ -18,7 +18,7 @@ bool CBOE_Job::CreateBatchJob(const char* fileName)
     // The job thread runs this function. Its shared pointer keeps the job in memory until the thread has ended.
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
-        (*job)->RunPhases();
+        (*job)->RunRequestedOperations();
         (*job)->ReleaseFileName();
         return nullptr;
     };
@@ -60,7 +60,7 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_NO_HOSTS;
     if (!ReserveFileName())
         return BOE_RSLT_BUSY;
-    // The job thread waits for this change in WaitForRequestedOperation().
+    // The job thread waits for this change in WaitForOperationRequest().
     m_CurrOp = operation;
     m_StateChange.notify_all();
     return BOE_RSLT_SUCCESS;
@@ -119,10 +119,10 @@ BOE_RESULT CBOE_Job::CancelBatchJob()
 
 // ---- The job thread
 
-void CBOE_Job::RunPhases()
+void CBOE_Job::RunRequestedOperations()
 {
     for (;;) {
-        const CURR_OP operation = WaitForRequestedOperation();
+        const CURR_OP operation = WaitForOperationRequest();
         if (operation == CURR_OP::None)
             return;
         const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
@@ -131,14 +131,14 @@ void CBOE_Job::RunPhases()
         const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !HasRunCopyPhase());
         if (needsCopyPhase) {
             CopyFileToRemoteHosts(isSilent);
-            if (!EndPhase(/* wasCopyPhase */ true, /* wasLastPhase */ !isExecute))
+            if (!FinishPhaseUnlessCancelled(/* wasCopyPhase */ true, /* wasLastPhase */ !isExecute))
                 return;
             if (!isSilent)
                 InvokeCallback(BOE_CB_PREEXEC_DONE, nullptr);
         }
         if (isExecute) {
             DoBatchDownload();
-            if (!EndPhase(/* wasCopyPhase */ false, /* wasLastPhase */ true))
+            if (!FinishPhaseUnlessCancelled(/* wasCopyPhase */ false, /* wasLastPhase */ true))
                 return;
             InvokeCallback(BOE_CB_JOB_DONE, nullptr);
         }
@@ -146,7 +146,7 @@ void CBOE_Job::RunPhases()
 }
 
 // Waits until the program requests an operation, and returns it. Returns None if the job was cancelled.
-CBOE_Job::CURR_OP CBOE_Job::WaitForRequestedOperation()
+CBOE_Job::CURR_OP CBOE_Job::WaitForOperationRequest()
 {
     std::unique_lock lock(m_StateLock);
     m_StateChange.wait(lock, [this] { return m_CurrOp != CURR_OP::None || m_Cancelled; });
@@ -163,7 +163,7 @@ bool CBOE_Job::HasRunCopyPhase()
 // requested operation. After the last phase, the job accepts the next request.
 //
 // Returns false if the job has been cancelled. The caller must then not report the end of the phase to the callback.
-bool CBOE_Job::EndPhase(bool wasCopyPhase, bool wasLastPhase)
+bool CBOE_Job::FinishPhaseUnlessCancelled(bool wasCopyPhase, bool wasLastPhase)
 {
     const std::lock_guard lock(m_StateLock);
     if (m_Cancelled)
@@ -251,7 +251,7 @@ BOE_CALLBACK_RECORD CBOE_Job::CreateCallbackRecord(const CBoeHost& host, const H
 }
 
 // Calls the callback with a copy of the record. So a callback that changes its record does not affect the caller.
-bool CBOE_Job::ReportEvent(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
+bool CBOE_Job::ReportEventToCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
 {
     return InvokeCallback(reason, &record);
 }

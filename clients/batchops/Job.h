@@ -63,7 +63,7 @@ protected:
 
     static BOE_CALLBACK_RECORD CreateCallbackRecord(const CBoeHost& host, const HBA_NAME& port = {});
     // Passes the record to the callback. Returns false if there is no callback, or if the job has been cancelled.
-    bool ReportEvent(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);
+    bool ReportEventToCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);
 
     CBOEHostList m_HostList;
 
@@ -71,10 +71,10 @@ private:
     enum class CURR_OP { None, PreExecute, SilentPreExecute, Execute };
 
     BOE_RESULT BatchJobOp(CURR_OP operation);
-    void RunPhases();
-    CURR_OP WaitForRequestedOperation();
+    void RunRequestedOperations();
+    CURR_OP WaitForOperationRequest();
     bool HasRunCopyPhase();
-    bool EndPhase(bool wasCopyPhase, bool wasLastPhase);
+    bool FinishPhaseUnlessCancelled(bool wasCopyPhase, bool wasLastPhase);
     bool InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
 
     void CreateJobThreads(size_t count);

@@ -41,7 +41,7 @@ void CBOE_DpDl_Job::DoBatchDownload()
 void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
     BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port.hbaAddress);
-    ReportEvent(BOE_CB_DPDL_START, record);
+    ReportEventToCallback(BOE_CB_DPDL_START, record);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
     bool isComplete = m_Params.has_value();  // false if the file could not be read
@@ -51,7 +51,7 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     record.param.status = isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (CheckThreadExec())
-        ReportEvent(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
+        ReportEventToCallback(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }
 
 // Sets one parameter for a port, and reports a failure. Returns true if the parameter was set. Also returns true if the
@@ -65,6 +65,6 @@ bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, 
     BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port.hbaAddress);
     entry.copy(record.param.paramEntry, sizeof record.param.paramEntry);
     record.param.status = int32_t(status);
-    ReportEvent(BOE_CB_DPDL_PARAM_FAILED, record);
+    ReportEventToCallback(BOE_CB_DPDL_PARAM_FAILED, record);
     return false;
 }

@@ -195,7 +195,7 @@ void CHbaList::UpdateList()
             addPort(record, now);
         }
     }
-    handleMissingPorts(now);
+    removeOrMarkMissingPorts(now);
 }
 
 void CHbaList::updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& record)
@@ -220,7 +220,7 @@ void CHbaList::updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& rec
 // ---- Missing ports
 
 // Removes the ports that the latest UpdateList() has not found, or marks them as undiscovered until they expire.
-void CHbaList::handleMissingPorts(Clock::time_point now)
+void CHbaList::removeOrMarkMissingPorts(Clock::time_point now)
 {
     const bool removesAtOnce = m_isExpirySkipped || m_expirationTime == HBALIST_EXPIRE_AT_ONCE;
     for (auto next = m_entries.begin(); next != m_entries.end();) {
@@ -255,9 +255,9 @@ void CHbaList::HbaExpireHbasProc()
     constexpr Clock::duration LONGEST_WAIT = 24h;  // so that the number of milliseconds fits into an int
     while (!m_expiryThread.Terminated()) {
         if (m_isCycleAfterRemovalDue.exchange(false))
-            startCycleAfterRemoval();
+            startDiscoveryCycleAfterHostRemoval();
         int milliseconds = CRizThread::NO_TIME_LIMIT;
-        if (const std::optional<Clock::duration> remaining = removeExpiredPorts())
+        if (const std::optional<Clock::duration> remaining = removeExpiredPortsAndGetWaitTime())
             milliseconds = int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms);
         m_expiryThread.WaitForSignal(milliseconds);
     }
@@ -265,7 +265,7 @@ void CHbaList::HbaExpireHbasProc()
 
 // Removes the undiscovered ports that have expired. Returns the time until the next port expires, or nullopt if no port
 // will expire.
-std::optional<Clock::duration> CHbaList::removeExpiredPorts()
+std::optional<Clock::duration> CHbaList::removeExpiredPortsAndGetWaitTime()
 {
     const std::lock_guard lock(m_listLock);
     const int32_t seconds = m_expirationTime;

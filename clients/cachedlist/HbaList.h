@@ -57,7 +57,7 @@ public:
     // Returns the interval that HBAList_GetDiscoveryIntervalInfo() reports: the stored value, or the default if the
     // stored value is less than MIN_INTERVAL. So the default is also reported for 0, although 0 is an allowed value and
     // means that cycles run only on request.
-    uint32_t reportedSeconds() const;
+    uint32_t cachedSecondsOrDefault() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
     uint32_t read();
@@ -102,9 +102,9 @@ private:
 
     void FillList();
     void HbaExpireHbasProc();
-    std::optional<Clock::duration> removeExpiredPorts();
+    std::optional<Clock::duration> removeExpiredPortsAndGetWaitTime();
     void handlePush(uint32_t reason);
-    void startCycleAfterRemoval();
+    void startDiscoveryCycleAfterHostRemoval();
 
     // The functions below must be called with m_listLock locked.
     void startDiscovery();
@@ -113,7 +113,7 @@ private:
     bool canCallbackReceivePort(const hba_discovery_info_V3& record) const;
     void addPort(const hba_discovery_info_V3& record, Clock::time_point now);
     void updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& record);
-    void handleMissingPorts(Clock::time_point now);
+    void removeOrMarkMissingPorts(Clock::time_point now);
     void DoClientCallBack(HbaListEvent type, CHbaListEntry& entry) const { m_callback(type, &entry); }
 
     // Prevents BuildNewList() and TerminateDiscovery() from running at the same time. These functions cannot use

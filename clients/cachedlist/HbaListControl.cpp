@@ -23,7 +23,7 @@ DiscoveryInterval::DiscoveryInterval(const IntervalSetting& setting)
 
 // Returns the interval that HBAList_GetDiscoveryIntervalInfo() reports. If cycles run only on request, this is the
 // default, and not 0.
-uint32_t DiscoveryInterval::reportedSeconds() const
+uint32_t DiscoveryInterval::cachedSecondsOrDefault() const
 {
     const uint32_t seconds = m_seconds;
     return seconds < MIN_INTERVAL ? m_defaultSeconds : seconds;
@@ -100,7 +100,7 @@ void CHbaList::KillDiscoveryCycle()
 
 // Waits up to 5 seconds until HBADisc_InDiscoveryCycle() reports that no cycle is running. At present, this function
 // returns immediately, because HBADisc_InDiscoveryCycle() always returns 0 in libdaruzirurazed.
-static void waitForEndOfCycle()
+static void waitForEndOfDiscoveryCycle()
 {
     constexpr int ATTEMPTS = 10;
     constexpr uint32_t PAUSE_US = 500'000;
@@ -122,20 +122,20 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     // A running cycle may still find the ports of the removed hosts. Give it time to end.
     constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     riz_usleep(REMOVAL_DELAY_US);
-    waitForEndOfCycle();
+    waitForEndOfDiscoveryCycle();
     // From now on, missing ports are removed at once, and not after their expiration time.
     m_isExpirySkipped = true;
     // Decrement m_runningRemovals before the next cycle starts, because the push at the end of this cycle must update
     // the list.
     --m_runningRemovals;
-    startCycleAfterRemoval();
+    startDiscoveryCycleAfterHostRemoval();
     return hasRemovedHost;
 }
 
 // Starts the discovery cycle after the removal of hosts, which does not find the ports of these hosts any more. The
 // cycle cannot start while another cycle is running. That other cycle may have read the ports before the hosts were
 // removed, so it cannot replace the new cycle. When it has ended, the expiry thread calls this function again.
-void CHbaList::startCycleAfterRemoval()
+void CHbaList::startDiscoveryCycleAfterHostRemoval()
 {
     // Assume that the request will be refused, and correct this afterwards. If the flag were set only after the
     // request, the running cycle could end before that, and handlePush() would not see the flag.

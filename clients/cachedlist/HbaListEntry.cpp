@@ -47,7 +47,7 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 
 // Updates foundOn, the list of the ports that have found this port, and foundOnCount. At present, this count is always
 // 0 (see hbadisc.h), so the function normally changes nothing.
-static bool updateListOfFindingPorts(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
+static bool updatePortsThatFoundThisPort(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))
         return false;
@@ -81,7 +81,7 @@ bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool incl
         updateValue(cached.info.hostName, record.info.hostName),
         updateValue(cached.info.wwnn, record.info.wwnn),
         hasFabric && updateValue(cached.info.fabricName, record.info.fabricName),
-        hasFabric && updateListOfFindingPorts(cached, record),
+        hasFabric && updatePortsThatFoundThisPort(cached, record),
         hasFabric && updateValue(cached.targetBindType, record.targetBindType),
         includesProxyIp && updateValue(cached.hasProxyIp, record.hasProxyIp),
         includesProxyIp && record.hasProxyIp && updateProxyIp(cached.proxyIp, record.proxyIp),
@@ -109,13 +109,14 @@ static std::vector<Entry> readEntries(uint32_t count, Fetch readInto)
 }
 
 // Returns whether two records describe the same target in the same state.
-static bool isUnchangedTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+static bool isSameTargetInSameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.wwpn == b.wwpn && a.Type == b.Type && a.d_id == b.d_id && isSameText(a.OSDeviceName, b.OSDeviceName) &&
            a.pathID == b.pathID && a.targetID == b.targetID && a.lun == b.lun && a.nodeState == b.nodeState;
 }
 
-// Like isUnchangedTarget(), for targets of iSCSI functions. The memory of such an entry contains an _RM_ISCSI_TARGET.
+// Like isSameTargetInSameState(), for targets of iSCSI functions. The memory of such an entry contains an
+// _RM_ISCSI_TARGET.
 static bool isUnchangedIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
@@ -126,7 +127,7 @@ static bool isUnchangedIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeI
 // Returns whether both lists contain the same targets, in any order. The comparison is fast if the order is the same,
 // which is the usual case.
 static bool haveSameTargets(const Targets& cached, const Targets& newer,
-                            decltype(isUnchangedTarget)* isUnchanged = isUnchangedTarget)
+                            decltype(isSameTargetInSameState)* isUnchanged = isSameTargetInSameState)
 {
     return std::ranges::is_permutation(cached, newer, isUnchanged);
 }
@@ -138,7 +139,7 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
         HBADisc_GetTargetMappings(name(), entries, count);
     };
     Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount, readTargets);
-    const auto isUnchanged = record.specialFeatures & FUNCTION_ISCSI ? isUnchangedIscsiTarget : isUnchangedTarget;
+    const auto isUnchanged = record.specialFeatures & FUNCTION_ISCSI ? isUnchangedIscsiTarget : isSameTargetInSameState;
     if (haveSameTargets(m_targets, targets, isUnchanged))
         return false;
     m_targets = std::move(targets);
@@ -223,7 +224,7 @@ bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 
 // Returns null for an empty list, as hbalist.h promises. std::vector::data() may return another pointer.
 template <typename Entry>
-static Entry* dataOrNull(std::vector<Entry>& entries)
+static Entry* dataOrNullIfEmpty(std::vector<Entry>& entries)
 {
     return entries.empty() ? nullptr : entries.data();
 }
@@ -237,17 +238,17 @@ Record CHbaListEntry::createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vport
     // discInfo has a different type in each version of the record. The older, shorter types are the beginning of the
     // newest type.
     memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);
-    record.targets = dataOrNull(m_targets);
+    record.targets = dataOrNullIfEmpty(m_targets);
     if constexpr (requires { record.vports; }) {
         for (Targets& targets : m_vportTargets)
-            vportTargets.push_back(dataOrNull(targets));
-        record.vports = dataOrNull(m_vports);
-        record.vportTargets = dataOrNull(vportTargets);
+            vportTargets.push_back(dataOrNullIfEmpty(targets));
+        record.vports = dataOrNullIfEmpty(m_vports);
+        record.vportTargets = dataOrNullIfEmpty(vportTargets);
     }
     if constexpr (requires { record.iscsiNames; })
         record.iscsiNames = m_iscsiNames ? &*m_iscsiNames : nullptr;
     if constexpr (requires { record.vfAddrs; })
-        record.vfAddrs = reinterpret_cast<discovery_vf_addrs*>(dataOrNull(m_vfAddrs));
+        record.vfAddrs = reinterpret_cast<discovery_vf_addrs*>(dataOrNullIfEmpty(m_vfAddrs));
     return record;
 }
 

@@ -15,7 +15,7 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
 // Starts the list for HBAList_EnumHbasV2() and its later versions. hbalist.h promises that these versions take at least
 // two seconds. In this time, the callback can receive the ports. Then they copy the file of CIM hosts to the table of
 // CIM hosts in the management library (see RmCim.h). HBAList_EnumHbas() does neither.
-static void buildListAndWaitForPorts(const cachedlist::ListCallback& callback)
+static void buildPortListWaitAndUpdateCimHosts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
@@ -26,25 +26,25 @@ static void buildListAndWaitForPorts(const cachedlist::ListCallback& callback)
 // Builds a new list. Another thread then calls the callback for each port.
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildListAndWaitForPorts({callback, userData});
+    buildPortListWaitAndUpdateCimHosts({callback, userData});
 }
 
 // Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildListAndWaitForPorts({callback, userData});
+    buildPortListWaitAndUpdateCimHosts({callback, userData});
 }
 
 // Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildListAndWaitForPorts({callback, userData});
+    buildPortListWaitAndUpdateCimHosts({callback, userData});
 }
 
 // Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildListAndWaitForPorts({callback, userData});
+    buildPortListWaitAndUpdateCimHosts({callback, userData});
 }
 
 void HBAList_TerminateEnum()
@@ -114,10 +114,10 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 {
     const DiscoveryInterval &inBand = g_HbaList().discInterval, &outOfBand = g_HbaList().oobDiscInterval;
     if (info)
-        *info = {.interval = inBand.reportedSeconds(),
+        *info = {.interval = inBand.cachedSecondsOrDefault(),
                  .defaultInterval = inBand.defaultSeconds(),
                  .minInterval = MIN_INTERVAL,
-                 .oobInterval = outOfBand.reportedSeconds(),
+                 .oobInterval = outOfBand.cachedSecondsOrDefault(),
                  .defaultOobInterval = outOfBand.defaultSeconds(),
                  .minOobInterval = MIN_INTERVAL};
 }
@@ -126,7 +126,7 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 
 // Receives the result of a call that adds a host, and returns it unchanged. Starts a discovery cycle if the host was
 // added and startCycle is not 0.
-static int startCycleIfHostAdded(int result, uint32_t startCycle)
+static int startDiscoveryCycleIfHostAdded(int result, uint32_t startCycle)
 {
     if (result == OOB_HOST_ADDED && startCycle)
         HBADisc_StartDiscoveryCycle();
@@ -135,12 +135,12 @@ static int startCycleIfHostAdded(int result, uint32_t startCycle)
 
 int HBAList_AddOOBHostA(char* host, uint32_t startCycle)
 {
-    return host ? startCycleIfHostAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
+    return host ? startDiscoveryCycleIfHostAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
 }
 
 int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
 {
-    return startCycleIfHostAdded(HBADisc_AddCimHost(credentials), startCycle);
+    return startDiscoveryCycleIfHostAdded(HBADisc_AddCimHost(credentials), startCycle);
 }
 
 int HBAList_StartAddMultipleOOBHosts()

@@ -29,13 +29,13 @@ static std::mutex gListLock;
 // the end of main().
 static DiscoveryListPtr& gList = *new DiscoveryListPtr;
 // Runs after a fork, in both processes. The list was locked during the fork, so that the child gets a complete list.
-static void unlockList()
+static void unlockPortList()
 {
     gListLock.unlock();
 }
-static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
+static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockPortList, unlockPortList);
 
-static DiscoveryListPtr replaceAndReturnOldList(DiscoveryListPtr list)
+static DiscoveryListPtr replacePortListAndReturnOld(DiscoveryListPtr list)
 {
     const std::lock_guard lock(gListLock);
     return std::exchange(gList, std::move(list));
@@ -102,11 +102,12 @@ DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t terminationsBefo
     std::lock_guard lock(m_lock);
     if (isTerminatedSince(terminationsBefore))
         return nullptr;
-    m_change.notify_all();          // client threads wait in waitUntilStarted() for the first list before they register
+    m_change
+        .notify_all();  // client threads wait in waitUntilDiscoveryStarted() for the first list before they register
     if (listNumber < m_listNumber)  // a newer list has arrived before this one
         return nullptr;
     m_listNumber = listNumber;
-    return replaceAndReturnOldList(std::move(list));
+    return replacePortListAndReturnOld(std::move(list));
 }
 
 void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
@@ -153,7 +154,7 @@ void DiscoveryClient::Terminate()
     {
         std::lock_guard lock(m_lock);
         terminationsBefore = m_terminations++;  // all client threads that are running now will stop
-        replaceAndReturnOldList(nullptr);
+        replacePortListAndReturnOld(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
                 ids.push_back(registration->id);
@@ -175,7 +176,7 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
             LogErr(0, "Unregister: ConnectToServer failed");
             return;
         }
-        if (!writeField(socket, "Unregister", {"regid", " = " + std::to_string(id)}, &id, sizeof id))
+        if (!sendFieldAndLog(socket, "Unregister", {"regid", " = " + std::to_string(id)}, &id, sizeof id))
             return;
     }
 }

@@ -61,7 +61,7 @@ private:
         explicit Registration(uint32_t terminations) : terminationsBefore(terminations) {}
         const uint32_t terminationsBefore;  // the value of m_terminations when the thread was started
         Descriptor pushConnection;
-        Descriptor listConnection;  // open only while refreshList() requests the list
+        Descriptor listConnection;  // open only while refreshPortList() requests the list
         RegistrationId id = 0;      // 0 until the daemon has accepted the registration
     };
     struct Push {
@@ -71,12 +71,12 @@ private:
 
     static bool isStarted();
     void ClientThread(Registration& registration);
-    bool waitUntilStarted(uint32_t terminationsBefore);
-    Descriptor connectToNextDaemon(uint32_t terminationsBefore);
-    bool receivePushes(Registration& registration, Descriptor socket, bool isReconnect);
-    void requestCycleForLostReply();
-    void readListAfterRegistration(Registration& registration);
-    bool refreshList(Registration& registration);
+    bool waitUntilDiscoveryStarted(uint32_t terminationsBefore);
+    Descriptor waitForDaemonAndReconnect(uint32_t terminationsBefore);
+    bool receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect);
+    void requestDiscoveryCycleIfReplyPending();
+    void refreshPortListWithRetries(Registration& registration);
+    bool refreshPortList(Registration& registration);
     void setConnection(Descriptor& destination, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
     int RegListAdd(Registration& registration, RegistrationId id);

@@ -17,17 +17,17 @@ void DiscoveryClient::ClientThread(Registration& registration)
 {
     m_clientOfThread = this;
     LogMsg("ClientThread: Waiting for Startup to be finish...");
-    if (waitUntilStarted(registration.terminationsBefore)) {
+    if (waitUntilDiscoveryStarted(registration.terminationsBefore)) {
         LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
         Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
         if (!socket)
             LogErr(0, "ClientThread: ConnectToServer failed");
         bool isReconnect = false;
-        // receivePushes() returns true when the connection to the daemon has ended. It returns false if this process
-        // has too many registrations.
-        while (!socket || receivePushes(registration, std::move(socket), isReconnect)) {
+        // receivePushesFromDaemon() returns true when the connection to the daemon has ended. It returns false if this
+        // process has too many registrations.
+        while (!socket || receivePushesFromDaemon(registration, std::move(socket), isReconnect)) {
             // The daemon could not be reached, or has ended. Wait for the next daemon, and register again.
-            socket = connectToNextDaemon(registration.terminationsBefore);
+            socket = waitForDaemonAndReconnect(registration.terminationsBefore);
             if (!socket)
                 break;
             isReconnect = true;
@@ -43,7 +43,7 @@ void DiscoveryClient::ClientThread(Registration& registration)
 }
 
 // Waits until Startup() has read the first list. Returns false if Terminate() is called instead.
-bool DiscoveryClient::waitUntilStarted(uint32_t terminationsBefore)
+bool DiscoveryClient::waitUntilDiscoveryStarted(uint32_t terminationsBefore)
 {
     std::unique_lock lock(m_lock);
     m_change.wait(lock, [&] { return isStarted() || isTerminatedSince(terminationsBefore); });
@@ -52,7 +52,7 @@ bool DiscoveryClient::waitUntilStarted(uint32_t terminationsBefore)
 
 // Waits until another daemon is running, connects to it, and sends the request to register. This function does not
 // start a daemon itself. Returns an empty descriptor if Terminate() is called.
-Descriptor DiscoveryClient::connectToNextDaemon(uint32_t terminationsBefore)
+Descriptor DiscoveryClient::waitForDaemonAndReconnect(uint32_t terminationsBefore)
 {
     std::unique_lock lock(m_lock);
     while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return isTerminatedSince(terminationsBefore); })) {
@@ -66,7 +66,7 @@ Descriptor DiscoveryClient::connectToNextDaemon(uint32_t terminationsBefore)
 
 // Reads the registration id from this connection, and then handles pushes until the connection is lost or Terminate()
 // is called. Returns false if this process already has too many registrations. The thread must then end.
-bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socket, bool isReconnect)
+bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect)
 {
     setConnection(registration.pushConnection, std::move(socket));
     bool accepted = true;
@@ -74,9 +74,9 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
     if (!isTerminatedSince(registration.terminationsBefore) && readRegistrationId(registration.pushConnection, id)) {
         accepted = RegListAdd(registration, id) == 0;
         if (accepted && isReconnect)
-            requestCycleForLostReply();
+            requestDiscoveryCycleIfReplyPending();
         if (accepted) {
-            readListAfterRegistration(registration);
+            refreshPortListWithRetries(registration);
             ProcessDiscoveryData(registration, isReconnect);
         } else {
             LogErr(0, "ClientThread: RegListAdd failed");
@@ -90,7 +90,7 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
 // cycle or directed update, the push that reports this end may have been lost with the former connection. The function
 // then starts a discovery cycle, because another push follows at the end of this cycle. Without this cycle, there might
 // be no other push, because scheduled cycles can be switched off.
-void DiscoveryClient::requestCycleForLostReply()
+void DiscoveryClient::requestDiscoveryCycleIfReplyPending()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
         return;
@@ -102,10 +102,10 @@ void DiscoveryClient::requestCycleForLostReply()
 // Reads the current list of the daemon. The list may have changed before this thread has registered, and the next push
 // can take long if scheduled cycles are switched off. After a failure, the function tries again until a push arrives,
 // because a push contains the current list.
-void DiscoveryClient::readListAfterRegistration(Registration& registration)
+void DiscoveryClient::refreshPortListWithRetries(Registration& registration)
 {
     pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
-    while (!refreshList(registration)) {
+    while (!refreshPortList(registration)) {
         const bool hasPush = poll(&pushSource, 1, int(RECONNECT_PAUSE.count())) > 0;
         if (hasPush)
             return;
@@ -133,7 +133,7 @@ static bool waitForListUnlessPushComesFirst(const Descriptor& listConnection, co
 // Requests the list from the daemon, makes it the current list, and calls the callback if the list has changed. Returns
 // false if the list could not be read completely. Requests of this process remain pending, because only a push reports
 // their end.
-bool DiscoveryClient::refreshList(Registration& registration)
+bool DiscoveryClient::refreshPortList(Registration& registration)
 {
     const uint64_t listNumber = ++m_lastListNumber;
     setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));

@@ -113,7 +113,7 @@ static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "
 // The daemon's socket is in /tmp. If the daemon or this process is a service with a private /tmp, they do not see the
 // same directory. Then this function connects to the socket in the daemon's own /tmp, which only root can do. If both
 // processes have the same /tmp, the function returns false.
-static bool connectIfDaemonHasOwnTmp(Descriptor& socket, pid_t daemonPid)
+static bool connectThroughPrivateTmpOfDaemon(Descriptor& socket, pid_t daemonPid)
 {
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
     std::error_code ignored;  // if the directories cannot be compared, they are treated as different
@@ -125,14 +125,14 @@ static bool connectIfDaemonHasOwnTmp(Descriptor& socket, pid_t daemonPid)
 // connects to the socket in the /tmp of the daemon. The search is slow, because it reads all processes of the host.
 // While no daemon is running, each client thread calls this function twice a second. So after a failure, the function
 // does not search again for PROCESS_SEARCH_PAUSE.
-static bool findDaemonAndConnectIfItHasOwnTmp(Descriptor& socket)
+static bool findDaemonAndConnectThroughPrivateTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
     static std::atomic<Clock::time_point> nextSearch;
     if (Clock::now() < nextSearch.load())
         return false;
     const pid_t daemonPid = GetDiscServerPid();
-    if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
+    if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
         return true;
     nextSearch = Clock::now() + PROCESS_SEARCH_PAUSE;
     return false;
@@ -153,7 +153,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
         const pid_t daemonPid = GetDiscServerPid();
-        if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
+        if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
             return true;
         if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(Parent::ANY) == 0)) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
@@ -185,7 +185,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
         return false;
     // If this process and the daemon have different /tmp directories, the socket is in the /tmp of the daemon.
     const pid_t daemonPid = GetDiscServerPid();
-    if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
+    if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
         return true;
     if (!daemonPid && !startDaemon()) {
         LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
@@ -211,11 +211,12 @@ Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
     // The daemon's socket is in /tmp. If it is not in the /tmp of this process, the daemon may have a /tmp of its own.
-    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectIfItHasOwnTmp(socket);
+    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectThroughPrivateTmp(socket);
     return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
 }
 
-bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size)
+bool sendFieldAndLog(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data,
+                     size_t size)
 {
     LogMsg("%s: calling writen on socket %d trying to write %s%s.", caller, socket.get(), field.name,
            field.textBeforeWrite.c_str());

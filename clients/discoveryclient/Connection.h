@@ -33,4 +33,5 @@ struct FieldLogText {
 
 // Writes a field of a request to the daemon, and logs this. Returns false if the field was not written completely. The
 // lines in the log begin with caller, the name of the calling function.
-bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size);
+bool sendFieldAndLog(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data,
+                     size_t size);

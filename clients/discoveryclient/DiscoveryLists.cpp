@@ -23,11 +23,12 @@ static Iteration& gIteration = *new Iteration;  // never destroyed, because thre
 
 // A forked child can continue the iteration of its parent. So gForkGuard locks the iteration before each fork. After
 // the fork, both processes call this function.
-static void unlockIteration()
+static void unlockPortIterationMutex()
 {
     gIteration.lock.unlock();
 }
-static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unlockIteration, unlockIteration);
+static const int gForkGuard =
+    pthread_atfork([] { gIteration.lock.lock(); }, unlockPortIterationMutex, unlockPortIterationMutex);
 
 // ---- Iteration over the ports
 
@@ -36,7 +37,7 @@ static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unl
 // An address with HOST_IN_TABLE refers to a table of IP addresses, and each process has its own table. The daemon has
 // sent an address that refers to the daemon's table. So the function adds the IP address to the table of this process,
 // and returns an address that refers to this table.
-static HBA_NAME getProxyHostForThisProcess(const hba_discovery_info_V3& port)
+static HBA_NAME convertProxyHostForThisProcess(const hba_discovery_info_V3& port)
 {
     HBA_NAME host = port.proxyHost;
     const bool isInDaemonTable = host.wwn[1] == HOST_IN_TABLE;
@@ -58,12 +59,12 @@ static void copyPortToRecord(const PushedPort& port, Record* record)
     if (!record)
         return;
     memcpy(record, &port.info, sizeof *record);
-    record->proxyHost = getProxyHostForThisProcess(port.info);
+    record->proxyHost = convertProxyHostForThisProcess(port.info);
 }
 
 // Begins an iteration over the current list, and copies its first port. Returns the number of ports.
 template <typename Record>
-static int getFirstPort(Record* record)
+static int copyFirstPortAndCountPorts(Record* record)
 {
     Iteration& iteration = gIteration;
     // Call currentList() before gIteration.lock is locked, because currentList() needs another lock. A thread that
@@ -102,7 +103,7 @@ static int getNextPort(Record* record)
 
 int HBADisc_GetFirstHba(hba_discovery_info* info)
 {
-    return getFirstPort(info);
+    return copyFirstPortAndCountPorts(info);
 }
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
@@ -112,7 +113,7 @@ int HBADisc_GetNextHba(hba_discovery_info* info)
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
-    return getFirstPort(info);
+    return copyFirstPortAndCountPorts(info);
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)

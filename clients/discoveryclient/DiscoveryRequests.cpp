@@ -91,7 +91,7 @@ int HBADisc_StartDiscoveryCycle()
 static void sendInterval(DaemonRequest request, const char* caller, uint32_t seconds)
 {
     if (const Descriptor socket = logIfNotConnected(caller, ConnectToServer(request)))
-        writeField(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
+        sendFieldAndLog(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
@@ -120,15 +120,15 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);
-    return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&
-           writeField(socket, caller, {"updateItems", itemsText}, &items, sizeof items);
+    return sendFieldAndLog(socket, caller, {"hbaName", ""}, &port, sizeof port) &&
+           sendFieldAndLog(socket, caller, {"updateItems", itemsText}, &items, sizeof items);
 }
 
 // ---- Hosts
 
 // Like ConnectToServer(), but if several threads call this function at the same time, they connect one after the other.
 // Otherwise each of them could start a daemon.
-static Descriptor connectAndStartOnlyOneDaemon(DaemonRequest request)
+static Descriptor connectToServerUnderLock(DaemonRequest request)
 {
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;
     std::lock_guard lock(connectLock.get());
@@ -150,7 +150,7 @@ static std::optional<int32_t> readStatus(const Descriptor& socket, const char* c
 
 static bool writeHost(const Descriptor& socket, const char* caller, const char* host, int32_t length)
 {
-    return writeField(socket, caller, {"pHost", std::string(" = <") + host + ">"}, host, length);
+    return sendFieldAndLog(socket, caller, {"pHost", std::string(" = <") + host + ">"}, host, length);
 }
 
 static bool writeHostLength(const Descriptor& socket, const char* caller, int32_t length)
@@ -159,7 +159,7 @@ static bool writeHostLength(const Descriptor& socket, const char* caller, int32_
     // The log contains the length twice: in angle brackets before it is written, and without them afterwards.
     const FieldLogText logText = {
         .name = "nHostLen", .textBeforeWrite = " = <" + text + ">", .textAfterWrite = " = " + text};
-    return writeField(socket, caller, logText, &length, sizeof length);
+    return sendFieldAndLog(socket, caller, logText, &length, sizeof length);
 }
 
 int HBADisc_AddOOBHostA(char* host)
@@ -167,7 +167,7 @@ int HBADisc_AddOOBHostA(char* host)
     constexpr char caller[] = "AddOOBHost";
     if (!host)
         return OOB_HOST_INVALID;
-    const Descriptor socket = logIfNotConnected(caller, connectAndStartOnlyOneDaemon(DISC_REQ_ADD_OOB_HOST));
+    const Descriptor socket = logIfNotConnected(caller, connectToServerUnderLock(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -206,7 +206,7 @@ int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
         return REQUEST_FAILED;
     }
     const CIMCredentials record = *credentials;
-    const Descriptor socket = logIfNotConnected(caller, connectAndStartOnlyOneDaemon(DaemonRequest(request)));
+    const Descriptor socket = logIfNotConnected(caller, connectToServerUnderLock(DaemonRequest(request)));
     if (!socket)
         return REQUEST_FAILED;
     constexpr int textSize = sizeof record.address;  // the size of each text, which may have no terminating NUL

@@ -22,7 +22,7 @@ static constexpr struct {
 
 // Reads the next record of a push from the socket, and logs this. The daemon sends several records for each port: first
 // the port itself, and then for example a record for each target. `piece` is the kind of the record.
-static bool readPushPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
+static bool readPushedRecord(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
     const auto& texts = PIECE_TEXTS[int(piece)];
     LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", texts.recordName, int(size), socket.get());
@@ -74,10 +74,10 @@ try {
         !readNumber(socket, terminationsBefore, "hbaCount", count))
         return -1;
     const auto read = [&](PushPiece piece, void* data, size_t size) {
-        return readPushPiece(socket, piece, data, size);
+        return readPushedRecord(socket, piece, data, size);
     };
     while (push.ports.size() < count) {
-        if (!transferPort(push.ports.emplace_back(), read))
+        if (!readOrWritePort(push.ports.emplace_back(), read))
             return -1;
         LogMsg("ReadDiscoveryData:: g_nNewDiscoverListCount = %d", int(push.ports.size()));
         logPort(push.ports.back());

@@ -19,7 +19,7 @@ static std::string getSharedMemoryPath(const std::string& file)
     return "/dev/shm/" + file;
 }
 
-bool isRootSharedMemory(const std::string& file)
+bool isSharedMemoryOwnedByRoot(const std::string& file)
 {
     struct stat status;
     return lstat(getSharedMemoryPath(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
@@ -42,7 +42,7 @@ static bool replaceFileOfOtherUser(const std::string& file, const std::function<
     bool isReplaced = false;
     if (!create(suffix))
         return false;
-    for (int attempt = 0; attempt < ATTEMPTS && !isReplaced && !isRootSharedMemory(file); ++attempt)
+    for (int attempt = 0; attempt < ATTEMPTS && !isReplaced && !isSharedMemoryOwnedByRoot(file); ++attempt)
         isReplaced = renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 ||
                      create(NO_SUFFIX);
     // After an exchange, the temporary path leads to the file of the other user. If this is a directory with contents,
@@ -51,9 +51,10 @@ static bool replaceFileOfOtherUser(const std::string& file, const std::function<
     return isReplaced;
 }
 
-CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
+CreateResult createSharedMemoryOwnedByRoot(const std::string& file,
+                                           const std::function<bool(const std::string&)>& create)
 {
-    if (isRootSharedMemory(file))
+    if (isSharedMemoryOwnedByRoot(file))
         return CreateResult::UseExisting;
     // Without this lock, two processes that start at the same time could replace each other's file. A process that is
     // not root cannot get the lock. For this process, the lock does not count as busy, and the function continues.
@@ -65,5 +66,5 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
         return CreateResult::Created;
     // A process that is not root has no lock, and cannot replace anything. It gets UseExisting even if there is no
     // file. Its attempt to open the file then fails.
-    return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
+    return lock && !isSharedMemoryOwnedByRoot(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

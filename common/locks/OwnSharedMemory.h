@@ -12,7 +12,7 @@
 #include <string>
 
 // Returns whether the file exists, belongs to root, and cannot be written by other users.
-bool isRootSharedMemory(const std::string& file);
+bool isSharedMemoryOwnedByRoot(const std::string& file);
 
 enum class CreateResult {
     Created,
@@ -27,5 +27,5 @@ enum class CreateResult {
 //
 // The function replaces the file of another user only while it holds RootLock("shm"). So the caller must be root, and
 // must be able to create the file of this lock, which is in /run.
-CreateResult createRootSharedMemory(const std::string& file,
-                                    const std::function<bool(const std::string& suffix)>& create);
+CreateResult createSharedMemoryOwnedByRoot(const std::string& file,
+                                           const std::function<bool(const std::string& suffix)>& create);

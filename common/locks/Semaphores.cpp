@@ -118,7 +118,7 @@ static Port createPortEntry(const SemaphorePort& port)
     return {port.board, port.name, std::string(port.serialNumber), port.isBoardUnchanged, semaphore};
 }
 
-RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
+RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports)
 {
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
@@ -156,21 +156,21 @@ int printSemaphoreTable()
 static constexpr uint8_t NO_MARKS = 0;
 
 // Changes the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
-static void changeRecoveryMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
+static void changeCrashRecoveryMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
         hold->setRecoveryMarks((hold->readRecoveryMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
-void addRecoveryMarks(int board, uint8_t marks)
+void addCrashRecoveryMarks(int board, uint8_t marks)
 {
-    changeRecoveryMarks(board, /* marksToSet */ marks, NO_MARKS);
+    changeCrashRecoveryMarks(board, /* marksToSet */ marks, NO_MARKS);
 }
 
-void clearRecoveryMarks(int board, uint8_t marks)
+void clearCrashRecoveryMarks(int board, uint8_t marks)
 {
-    changeRecoveryMarks(board, NO_MARKS, /* marksToClear */ marks);
+    changeCrashRecoveryMarks(board, NO_MARKS, /* marksToClear */ marks);
 }
 
 // Returns the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
@@ -343,7 +343,7 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
 // Returns the ports that have the same serial number as this port, or none if the port is unknown. They are sorted by
 // board number, so that all processes acquire them in the same order. With different orders, two processes could wait
 // for each other until the time limit.
-static std::vector<Port> findPortsOfAdapter(HBA_NAME name, const char* function)
+static std::vector<Port> findPortsOfSameAdapter(HBA_NAME name, const char* function)
 {
     const auto requested = findPortByName(name);
     if (!requested) {
@@ -361,7 +361,7 @@ static std::vector<Port> findPortsOfAdapter(HBA_NAME name, const char* function)
 
 RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
 {
-    const auto ports = findPortsOfAdapter(name, "acquireAllAdapterSemaphores");
+    const auto ports = findPortsOfSameAdapter(name, "acquireAllAdapterSemaphores");
     if (ports.empty())
         return RM_STATUS_ERROR;
     trace(TRACE_SEMAPHORE,
@@ -392,7 +392,7 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
 
 RM_STATUS releaseAllAdapterSemaphores(HBA_NAME name)
 {
-    const auto ports = findPortsOfAdapter(name, "releaseAllAdapterSemaphores");
+    const auto ports = findPortsOfSameAdapter(name, "releaseAllAdapterSemaphores");
     if (ports.empty())
         return RM_STATUS_ERROR;
     trace(TRACE_SEMAPHORE,

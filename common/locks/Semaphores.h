@@ -58,7 +58,7 @@ struct SemaphorePort {
 // "/RizHbaSem_nnn". Ports with a board number above 255 have no semaphore, and are left out of the list. A thread that
 // already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The port of this
 // semaphore is in the new list nevertheless.
-RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
+RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports);
 
 // Holds the semaphore of a port as long as this object exists.
 class AdapterLock {

@@ -66,7 +66,7 @@ struct OpenFile {
 // after the end of main().
 static OpenFile& gFile = *new OpenFile;
 
-static void closeDescriptorsInChild()
+static void closePortHoldersFileInChild()
 {
     for (const int descriptor : gFile.descriptors)
         close(descriptor);
@@ -77,7 +77,7 @@ static void closeDescriptorsInChild()
 }
 
 static const int gForkGuard =
-    pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeDescriptorsInChild);
+    pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closePortHoldersFileInChild);
 
 // Opens the file that shows which processes hold which ports, and creates it if necessary. In this file, a process
 // locks the slot of each port that it holds (see SemaphoresHolders.h). Fails with EACCES if the file belongs to another
@@ -91,7 +91,7 @@ static Descriptor openPortHoldersFile(struct stat& status)
         return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
     };
     constexpr size_t SLASH_LENGTH = 1;
-    if (createRootSharedMemory(FILE_NAME + SLASH_LENGTH, create) == CreateResult::Busy) {
+    if (createSharedMemoryOwnedByRoot(FILE_NAME + SLASH_LENGTH, create) == CreateResult::Busy) {
         errno = ETIMEDOUT;
         return Descriptor();
     }
@@ -127,7 +127,7 @@ static bool isTemporaryFailure(int error)
     return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;
 }
 
-static void closeDescriptorOfHoldersFile(int descriptor)
+static void closeDescriptorOfPortHoldersFile(int descriptor)
 {
     std::erase(gFile.descriptors, descriptor);
     close(descriptor);
@@ -146,7 +146,7 @@ static int takeSpareDescriptorOfHoldersFile()
         const bool isOwnFile = status.st_uid == geteuid();
         if (hasStatus && isCurrentFile && isOwnFile)
             return spare;
-        closeDescriptorOfHoldersFile(spare);
+        closeDescriptorOfPortHoldersFile(spare);
     }
     return -1;
 }
@@ -158,7 +158,7 @@ static int takeSpareDescriptorOfHoldersFile()
 // function needs two rounds: the first round opens and maps the file, and the second round opens it again for the
 // locks. The descriptor of the first round is not suitable for locks: they would last until the file is unmapped, also
 // in all forked children.
-static int openNewDescriptorOfHoldersFile()
+static int openNewDescriptorOfPortHoldersFile()
 {
     for (;;) {
         struct stat status {};
@@ -177,7 +177,7 @@ bool SlotLock::openHoldersFileAndFindSlot()
     // Use a descriptor that was opened for an earlier lock, because opening the file again is slow.
     m_file = takeSpareDescriptorOfHoldersFile();
     if (m_file < 0)
-        m_file = openNewDescriptorOfHoldersFile();
+        m_file = openNewDescriptorOfPortHoldersFile();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
     return m_slot != nullptr;
 }
@@ -203,19 +203,19 @@ static bool setFileLock(int file, short type, off_t start, off_t length = 1)
 // Returns the offset of the byte that a waiting thread locks as its place in the queue (see SemaphoresHolders.h). The
 // lower 52 bits of the offset contain the time in microseconds, which is enough for 142 years. The upper bits contain
 // the number of the slot plus 1. Without this 1, the bytes for slot 0 could lie inside the file.
-static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
+static off_t computeLockOffsetOfWaitingThread(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-// Each waiting thread has locked the byte of the holders' file whose offset computeQueueOffset() returns for the time
-// at which the thread began to wait. So a locked byte between two offsets means that a thread began to wait between the
-// two times.
-bool SlotLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
+// Each waiting thread has locked the byte of the holders' file whose offset computeLockOffsetOfWaitingThread() returns
+// for the time at which the thread began to wait. So a locked byte between two offsets means that a thread began to
+// wait between the two times.
+bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const
 {
-    const off_t start = computeQueueOffset(m_slotNumber, from);
-    const off_t length = computeQueueOffset(m_slotNumber, before) - start;
+    const off_t start = computeLockOffsetOfWaitingThread(m_slotNumber, from);
+    const off_t length = computeLockOffsetOfWaitingThread(m_slotNumber, before) - start;
     // F_OFD_GETLK does not lock these bytes. It only reports whether another thread has locked one of them.
     struct flock lock = createLockRequest(F_WRLCK, start, length);
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
@@ -225,7 +225,7 @@ bool SlotLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before
 // a byte whose offset contains the time at which it began to wait. So locks at lower offsets belong to threads that
 // have waited longer. If a waiting process dies, the kernel removes its lock, and so removes the process from the
 // queue.
-SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
+SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
     for (Clock::time_point now = arrival;; now = Clock::now()) {
@@ -236,7 +236,7 @@ SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
         // that have waited longer than MAX_WAIT do not count, because their processes have been stopped. And at the end
         // of its time, each thread tries once, so that a call without waiting time can get a free slot.
         const bool isLastTry = now >= until;
-        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {
+        if (isLastTry || !hasThreadThatBeganToWaitBetween(now - MAX_WAIT, arrival)) {
             // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
             // the slot.
             if (setFileLock(m_file, F_WRLCK, m_slotNumber))
@@ -249,9 +249,9 @@ SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
         const bool isInQueue = std::exchange(m_hasWaited, true);
         if (!isInQueue) {
             // Enter the queue: set a file lock at the place of this thread in the queue. Threads that arrive later find
-            // this file lock with hasWaiterBetween(), and let this thread go first.
+            // this file lock with hasThreadThatBeganToWaitBetween(), and let this thread go first.
             ++m_slot->waiters;
-            setFileLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
+            setFileLock(m_file, F_RDLCK, computeLockOffsetOfWaitingThread(m_slotNumber, arrival));
         }
         // Sleep until the slot is released, but not longer than MAX_SLEEP.
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
@@ -263,14 +263,14 @@ SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
 SlotLock::SlotLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
     if (openHoldersFileAndFindSlot())
-        m_state = waitForSlot(until);
+        m_state = waitAndLockPortSlot(until);
     else  // after a failure that is not temporary, the file cannot be used, as if it were missing
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
 }
 
 SlotLock::~SlotLock()
 {
-    // A forked child does not hold the lock, and closeDescriptorsInChild() has already closed its descriptors.
+    // A forked child does not hold the lock, and closePortHoldersFileInChild() has already closed its descriptors.
     if (m_file < 0 || isCopyInForkedChild())
         return;
     // Release the slot, and the place of this thread in the queue.
@@ -287,7 +287,7 @@ SlotLock::~SlotLock()
     if (gFile.spareDescriptors.size() < MAX_SPARE_DESCRIPTORS)
         gFile.spareDescriptors.push_back(m_file);
     else
-        closeDescriptorOfHoldersFile(m_file);
+        closeDescriptorOfPortHoldersFile(m_file);
 }
 
 bool SlotLock::isCopyInForkedChild() const

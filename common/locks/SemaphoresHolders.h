@@ -59,9 +59,9 @@ public:
 
 private:
     bool openHoldersFileAndFindSlot();
-    State waitForSlot(Clock::time_point until);
+    State waitAndLockPortSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
-    bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
+    bool hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;
     const unsigned m_process = getForkDepth();

@@ -23,8 +23,8 @@ enum RecoveryMark : uint8_t {
 };
 
 // These functions add marks to a port, or remove them. They do nothing if this process does not hold the port.
-void addRecoveryMarks(int board, uint8_t marks);
-void clearRecoveryMarks(int board, uint8_t marks);
+void addCrashRecoveryMarks(int board, uint8_t marks);
+void clearCrashRecoveryMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readRecoveryMarks(int board);
 

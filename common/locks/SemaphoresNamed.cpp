@@ -21,11 +21,11 @@ using Clock = SlotLock::Clock;
 // - Do not lock another lock before you have released gForkDelay.
 static std::mutex gForkDelay;
 // Called after each fork, in the parent and in the child
-static void allowFork()
+static void unlockForkDelayMutex()
 {
     gForkDelay.unlock();
 }
-static const int gForkGuard = pthread_atfork([] { gForkDelay.lock(); }, allowFork, allowFork);
+static const int gForkGuard = pthread_atfork([] { gForkDelay.lock(); }, unlockForkDelayMutex, unlockForkDelayMutex);
 
 // Like sem_open(). A fork during this call could prevent the child from opening semaphores (see gForkDelay).
 template <typename... Options>
@@ -49,7 +49,7 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     constexpr int EXISTING_ONLY = 0;
     constexpr size_t SLASH_LENGTH = 1;  // the semaphore "/name" is the file /dev/shm/sem.name
     const std::string file = std::string("sem.") + (name + SLASH_LENGTH);
-    sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
+    sem_t* const existing = isSharedMemoryOwnedByRoot(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
     // A new semaphore is free, so the flag in its slot must be cleared below. Only the process that has locked the slot
@@ -59,14 +59,14 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     // RootLock("shm"). Locking the slot can need the same RootLock, so the process would wait for itself.
     const Clock::time_point noWait = Clock::now();
     SlotLock lock(slot, noWait);
-    // createRootSharedMemory() passes a suffix if the new semaphore first needs a temporary name.
+    // createSharedMemoryOwnedByRoot() passes a suffix if the new semaphore first needs a temporary name.
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
         constexpr unsigned INITIAL_VALUE = 1;  // the semaphore is free
         sem_t* created = openSemaphore((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, INITIAL_VALUE);
         return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
-    const CreateResult result = createRootSharedMemory(file, create);
+    const CreateResult result = createSharedMemoryOwnedByRoot(file, create);
     if (result == CreateResult::Created)
         lock.setSemaphoreTaken(false);  // the slot may still contain the flag of an older semaphore that was removed
     const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
@@ -105,7 +105,7 @@ static int waitForSemaphore(sem_t* semaphore, Clock::time_point time)
 
 // Returns whether the process is root or can become root again. Such a process may later send commands that change an
 // adapter.
-static bool canBeRoot()
+static bool isRootOrCanBecomeRoot()
 {
     uid_t real = 0, effective = 0, saved = 0;
     getresuid(&real, &effective, &saved);
@@ -119,14 +119,14 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
 {
     // A process that has given up the rights of root for good cannot disturb other users of the port. So it needs no
     // semaphore, and this counts as success.
-    if (semaphore.m_isOwnedByRoot && !canBeRoot())
+    if (semaphore.m_isOwnedByRoot && !isRootOrCanBecomeRoot())
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
     // Check the rights again, because another thread may have given up the rights of root during the wait for the slot.
     // Without these rights, the process may have been unable to open the holders' file. This must count as success,
     // too.
-    if (semaphore.m_isOwnedByRoot && !canBeRoot()) {
+    if (semaphore.m_isOwnedByRoot && !isRootOrCanBecomeRoot()) {
         m_lock.reset();
         return;
     }

@@ -166,7 +166,7 @@ private:
 // - If the permissions contain "w", the function skips programs.
 // - The permissions may contain "X", but never "x". "x" would make every file executable. "X" is only in effect for
 //   directories, and for files that are already executable.
-static void grantAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
+static void grantGroupAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
     // Only ids that are in the settings note get access. Another id could keep its access after its group is deleted.
@@ -186,7 +186,7 @@ struct Removal {
 }  // namespace
 
 // Removes access to these files. Returns false if one of the groups still has access.
-static bool removeAccess(const Removal& removal, const Paths& paths, int levelsBelow = 0)
+static bool removeGroupAccess(const Removal& removal, const Paths& paths, int levelsBelow = 0)
 {
     AccessChange change(removal.commands, /* skipsPrograms */ false, removal.groups);
     for (const std::string& path : paths)
@@ -215,10 +215,10 @@ public:
     // start. In the result, m_install or m_opt replaces this directory.
     std::string path(const char* global) const
     {
-        // If the install directory or the opt directory is not known, derivePathForInstallation() would return a path
-        // that begins at the root directory.
+        // If the install directory or the opt directory is not known, computePathFromBaseDirectories() would return a
+        // path that begins at the root directory.
         const bool isKnown = !m_install.empty() && !m_opt.empty();
-        return isKnown ? derivePathForInstallation(global, m_install, m_opt) : "";
+        return isKnown ? computePathFromBaseDirectories(global, m_install, m_opt) : "";
     }
     const std::string& repository() const { return m_repository; }
 
@@ -245,11 +245,11 @@ static Paths listSettingsFiles()
 }
 
 // Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
-// grantAccess() would skip it like a program. So this function removes the permission to execute it.
+// grantGroupAccess() would skip it like a program. So this function removes the permission to execute it.
 //
 // The permission is only removed from an empty file, because lock files are always empty. A file with content can be a
 // program to which a member of the management groups has given the name of the lock file. Such a program must remain
-// executable, so that grantAccess() skips it.
+// executable, so that grantGroupAccess() skips it.
 static void createNonExecutableLockFile(const std::string& path)
 {
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
@@ -258,7 +258,7 @@ static void createNonExecutableLockFile(const std::string& path)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 
-static void grantAccessToLockFiles(const Installation& installation)
+static void grantGroupAccessToLockFiles(const Installation& installation)
 {
     const Paths locks = {installation.path(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
                          installation.path(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
@@ -266,12 +266,12 @@ static void grantAccessToLockFiles(const Installation& installation)
     // Create the directory of the lock files, with all directories above it.
     for (const fs::path& name : fs::path(installation.path(DIREZE_MISC_DIR)))
         createDirectoryUnlessLinkOfOtherUser(directory /= name, 0755);
-    grantAccess("rX", {installation.path(DIREZE_MISC_DIR)});
+    grantGroupAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);
     // Members can write the lock files after this call. So do not follow links: a member could have moved a link of
     // root to the path of a lock file, and could then write the file behind this link.
-    grantAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
+    grantGroupAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
 // Returns whether the path begins with this directory. The directory must end with a slash. Otherwise "/opt/ab" would
@@ -286,53 +286,53 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 // Members can rename the links of root in the install directory. If a renamed link took the place of a path to which
 // the function gives the permission "w", members could write the file behind the link. So the function passes
 // O_NOFOLLOW for such paths in the install directory.
-static bool grantAccessToInstalledFiles(const Installation& installation)
+static bool grantGroupAccessToInstalledFiles(const Installation& installation)
 {
     // Members can change the lists of other hosts, which are files directly in the install directory.
-    grantAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
-    grantAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
+    grantGroupAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
+    grantGroupAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
     // The front end needs Java. Without Java, members do not need the files of the front end either.
     if (fs::is_directory(installation.path(DIREZE_JRE_DIR), error)) {
-        grantAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
-        grantAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
-        grantAccess("rwX", {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT, O_NOFOLLOW);
+        grantGroupAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
+        grantGroupAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
+        grantGroupAccess("rwX", {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT, O_NOFOLLOW);
     }
-    grantAccess("rX", {installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
+    grantGroupAccess("rX", {installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
     const std::string& repository = installation.repository();
     const bool canMembersRenameRepository = isInDirectory(repository, installation.path(DIREZE_INSTALL_DIR));
-    grantAccess("rwX", {repository}, NO_CONTENT, canMembersRenameRepository ? O_NOFOLLOW : 0);
-    grantAccess("rw", {installation.path(CNABOARDMGMT_FILE_DEFAULT)});
-    grantAccess("rwX", {installation.path(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
-    grantAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
-                       installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
-    grantAccessToLockFiles(installation);
+    grantGroupAccess("rwX", {repository}, NO_CONTENT, canMembersRenameRepository ? O_NOFOLLOW : 0);
+    grantGroupAccess("rw", {installation.path(CNABOARDMGMT_FILE_DEFAULT)});
+    grantGroupAccess("rwX", {installation.path(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
+    grantGroupAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
+                            installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
+    grantGroupAccessToLockFiles(installation);
 
     // Without this lock, another process could replace a settings file, and give the new file the old access list.
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
-    grantAccess("rw", listSettingsFiles());
-    grantAccess("r", {SECRET_SETTINGS_FILE});
+    grantGroupAccess("rw", listSettingsFiles());
+    grantGroupAccess("r", {SECRET_SETTINGS_FILE});
     // Members need at least access to the main settings file. Without it, they cannot start the library.
     return hasAccessListEntry(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
 }
 
-static bool removeAccessToInstalledFiles(const Installation& installation, const Removal& removal)
+static bool removeGroupAccessToInstalledFiles(const Installation& installation, const Removal& removal)
 {
-    bool isRemoved = removeAccess(
+    bool isRemoved = removeGroupAccess(
         removal, {installation.path(DIREZE_INSTALL_DIR), installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
                   installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, installation.repository(),
                   installation.path(START_VOREVUZAD_GUI)});
-    isRemoved &= removeAccess(removal, {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
-    isRemoved &= removeAccess(removal, {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT);
-    isRemoved &= removeAccess(removal, {installation.path(VAR_OPT_PATH)}, ALL_LEVELS);
+    isRemoved &= removeGroupAccess(removal, {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    isRemoved &= removeGroupAccess(removal, {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT);
+    isRemoved &= removeGroupAccess(removal, {installation.path(VAR_OPT_PATH)}, ALL_LEVELS);
     // Without this lock, another process could replace a settings file, and give the new file the old access list.
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
-    isRemoved &= removeAccess(removal, listSettingsFiles());
-    isRemoved &= removeAccess(removal, {SETTINGS_DIR}, ALL_LEVELS);
+    isRemoved &= removeGroupAccess(removal, listSettingsFiles());
+    isRemoved &= removeGroupAccess(removal, {SETTINGS_DIR}, ALL_LEVELS);
     return isRemoved;
 }
 
@@ -373,11 +373,11 @@ static bool updateGroupIdsInNote(const Installation& installation)
     // The options of setfacl: -x removes the entry of a group, and -n keeps the permission mask of the file.
     for (const std::string& id : formerAccess.groups)
         formerAccess.commands.push_back({"-n", "-x", "g:" + id});
-    // removeAccessToInstalledFiles() does not change the directory "misc" with the lock files. So this directory needs
-    // a call of its own.
+    // removeGroupAccessToInstalledFiles() does not change the directory "misc" with the lock files. So this directory
+    // needs a call of its own.
     const auto removeFormerAccess = [&] {
-        return removeAccess(formerAccess, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
-               removeAccessToInstalledFiles(installation, formerAccess);
+        return removeGroupAccess(formerAccess, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
+               removeGroupAccessToInstalledFiles(installation, formerAccess);
     };
     if (!formerAccess.groups.empty() && !removeFormerAccess())
         return false;
@@ -397,7 +397,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     if (!hasSettingsNote)
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation installation(hasSettingsNote);
-    return updateGroupIdsInNote(installation) && grantAccessToInstalledFiles(installation)
+    return updateGroupIdsInNote(installation) && grantGroupAccessToInstalledFiles(installation)
                ? RM_STATUS_OK
                : RM_STATUS_ERROR_WRITING_FILE;
 }
@@ -418,12 +418,12 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     all.groups = listManagementGroupIds(findGroupId);
     // A group may have got another id since it was given access. Its old id must lose the access, too.
     std::ranges::copy(listManagementGroupIds(readGroupIdFromNote), std::back_inserter(all.groups));
-    if (!removeAccessToInstalledFiles(Installation(hasSettingsNote), all))
+    if (!removeGroupAccessToInstalledFiles(Installation(hasSettingsNote), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)
         return RM_STATUS_OK;
     // The settings note protects settings of these two files. It may be removed only if no access list is left, not
-    // even for a user who is in none of the groups. removeAccessToInstalledFiles() has checked only the groups.
+    // even for a user who is in none of the groups. removeGroupAccessToInstalledFiles() has checked only the groups.
     const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
     return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }

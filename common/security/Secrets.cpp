@@ -16,7 +16,7 @@
 
 // Converts a hexadecimal text to the bytes of a key. Returns false if the text does not consist of exactly two digits
 // for each byte.
-static bool parseKey(std::string_view text, std::span<uint8_t> key)
+static bool parseHexadecimalKey(std::string_view text, std::span<uint8_t> key)
 {
     if (text.size() != 2 * key.size())
         return false;
@@ -32,7 +32,7 @@ static bool parseKey(std::string_view text, std::span<uint8_t> key)
 // Finds a secret key by its name, and returns it as a hexadecimal text. The function cannot use getKeyValue(), because
 // a line of a settings file is also used for longer names that begin with its name (see Settings.h). So for
 // "DownloadKek1Params", getKeyValue() would return the value of "DownloadKek1".
-static std::string findTextOfSecretKey(const std::string& name)
+static std::string findSecretKeyInSettingsFile(const std::string& name)
 {
     Lines lines;
     readLines(SECRET_SETTINGS_FILE, lines);
@@ -51,14 +51,14 @@ struct KeyCache {
 static KeyCache& gKeyCache = *new KeyCache;  // never destroyed, because threads may still use it after main()
 
 // Called after each fork, in the parent and in the child
-static void unlockKeyCache()
+static void unlockKeyCacheMutex()
 {
     gKeyCache.mutex.unlock();
 }
 
 // A forked child uses the keys that its parent has read, because a child that is no longer root may be unable to read
 // the file. So fork() waits until no thread is changing the cache.
-static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeyCache, unlockKeyCache);
+static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeyCacheMutex, unlockKeyCacheMutex);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
@@ -71,7 +71,7 @@ bool getSecretKey(const char* name, std::span<uint8_t> key)
     }
     lock.unlock();  // fork() waits for this lock, so do not hold it while the file is read
     std::vector<uint8_t> newKey(key.size());
-    if (!parseKey(findTextOfSecretKey(name), newKey)) {
+    if (!parseHexadecimalKey(findSecretKeyInSettingsFile(name), newKey)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);
         return false;
     }

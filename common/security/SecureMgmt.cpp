@@ -283,7 +283,7 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
     if (RM_STATUS status = authenticateUser(user, password))
         return status;
     {
-        // Later requests to remote hosts contain this login (see getLoginCredentials()).
+        // Later requests to remote hosts contain this login (see copyStoredLoginCredentials()).
         std::lock_guard guard(credentialsLock);
         copyText(g_userName, user);
         copyText(g_passWord, password);
@@ -291,7 +291,7 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
     return getUserGroup(user, group);
 }
 
-void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE])
+void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE])
 {
     std::lock_guard guard(credentialsLock);
     memcpy(user, g_userName, sizeof g_userName);

@@ -47,7 +47,7 @@ int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
 // Copies the user and the password that SM_AuthenticateUser() stored last. The texts are empty if there was no login.
-void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
+void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
 // There are two kinds of requests that need a login. Agents process some of them with the GS4 header, and convert the
 // header of the others to the GS3 form first (see CtHeader.h).

@@ -129,7 +129,7 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
     memcpy(&header, *request, sizeof header);
     memcpy(header.requestKey, requestKey, sizeof header.requestKey);
     header.credentialsPresent = 1;
-    getLoginCredentials(header.user, header.password);
+    copyStoredLoginCredentials(header.user, header.password);
     // The digest is computed from the login in clear text, so this must happen before the encryption.
     if (RM_STATUS status = computeDigest(header, requestKey, header.digest)) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from generateAntiReplayHash.status=%x", status);
@@ -189,7 +189,7 @@ static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t e
 
 // Checks that the digest belongs to this login and to the current request key. If it does, verifyAntiReplayHash() makes
 // the key invalid, so that no other request can use it.
-static RM_STATUS checkDigestAndConsumeRequestKey(const CtGs4Header& header)
+static RM_STATUS checkDigestAndInvalidateRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);
     uint8_t expectedDigest[sizeof header.digest];
@@ -216,7 +216,7 @@ static RM_STATUS decryptHeader(CtGs4Header& header)
     return areTextsTerminated ? RM_STATUS_OK : RM_STATUS_ERROR_CREDENTIALS;
 }
 
-static RM_STATUS checkAdministrator(const CtGs4Header& header)
+static RM_STATUS checkAdministratorLogin(const CtGs4Header& header)
 {
     uint32_t group = 0;
     if (RM_STATUS status = SM_AuthenticateUser(header.user, header.password, &group)) {
@@ -265,9 +265,9 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     }
     RM_STATUS status = decryptHeader(header);
     if (status == RM_STATUS_OK)
-        status = checkDigestAndConsumeRequestKey(header);
+        status = checkDigestAndInvalidateRequestKey(header);
     if (status == RM_STATUS_OK)
-        status = checkAdministrator(header);
+        status = checkAdministratorLogin(header);
     if (status != RM_STATUS_OK)
         return status;
 

@@ -49,7 +49,7 @@ static void SHA1Transform(uint32_t state[5], const uint8_t block[64])
     state[4] += e;
 }
 
-static uint64_t countMessageBits(const SHA1_CTX& context)
+static uint64_t getMessageLengthInBits(const SHA1_CTX& context)
 {
     // context.count[0] contains the lower 32 bits.
     return uint64_t(context.count[1]) << 32 | context.count[0];
@@ -57,8 +57,8 @@ static uint64_t countMessageBits(const SHA1_CTX& context)
 
 void SHA1Update(SHA1_CTX* context, const uint8_t* data, uint32_t length)
 {
-    size_t buffered = countMessageBits(*context) / 8 % BLOCK_SIZE;
-    const uint64_t bits = countMessageBits(*context) + uint64_t(length) * 8;
+    size_t buffered = getMessageLengthInBits(*context) / 8 % BLOCK_SIZE;
+    const uint64_t bits = getMessageLengthInBits(*context) + uint64_t(length) * 8;
     context->count[0] = uint32_t(bits);
     context->count[1] = uint32_t(bits >> 32);
 
@@ -85,10 +85,10 @@ void SHA1Final(uint8_t digest[20], SHA1_CTX* context)
 {
     static constexpr uint8_t padding[BLOCK_SIZE] = {0x80};
     uint8_t length[sizeof(uint64_t)];
-    storeBe(length, countMessageBits(*context));
+    storeBe(length, getMessageLengthInBits(*context));
 
     // The last block ends with the length of the message. Fill the space before it with the padding.
-    const size_t buffered = countMessageBits(*context) / 8 % BLOCK_SIZE;
+    const size_t buffered = getMessageLengthInBits(*context) / 8 % BLOCK_SIZE;
     const size_t end = buffered < LENGTH_POSITION ? LENGTH_POSITION : LENGTH_POSITION + BLOCK_SIZE;
     SHA1Update(context, padding, uint32_t(end - buffered));
     SHA1Update(context, length, sizeof length);

@@ -31,7 +31,7 @@ std::optional<Client::Push> Client::receivePush()
         return std::nullopt;
     Push push{*reason, std::vector<PushedPort>(*count)};
     for (PushedPort& port : push.ports) {
-        if (!transferPort(port, [this](PushPiece, void* data, size_t size) {
+        if (!readOrWritePort(port, [this](PushPiece, void* data, size_t size) {
                 return readn(m_socket.get(), data, size) == int(size);
             }))
             return std::nullopt;

@@ -274,7 +274,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
         for (int host = 0; host < HOSTS_PER_GROUP; ++host)
             expectedHosts.insert(getHostAddress(group, host));
     std::set<std::string> listedHosts;
-    const auto listedLines = ReadHostsFile(OOB_HOSTS_FILE);
+    const auto listedLines = ReadHostListFile(OOB_HOSTS_FILE);
     for (const std::string& line : *listedLines)
         listedHosts.insert(ParseHostEntry(line, DEFAULT_OOB_PORT)->address);
     EXPECT_EQ(listedHosts, expectedHosts);

@@ -26,13 +26,13 @@ OpenJobs& getOpenJobs()
     return jobs;
 }
 
-void addOpenJob(uint32_t job)
+void addToOpenJobs(uint32_t job)
 {
     const std::lock_guard lock(getOpenJobs().lock);
     getOpenJobs().ids.insert(job);
 }
 
-void eraseOpenJob(uint32_t job)
+void eraseFromOpenJobs(uint32_t job)
 {
     const std::lock_guard lock(getOpenJobs().lock);
     getOpenJobs().ids.erase(job);
@@ -74,9 +74,9 @@ private:
 bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
 {
     if (JNI_DEBUG) {
-        jniPrint("Calling BOE_AddBatchArg: JobID=%d, global=%d, host=%s, ", job, port.globalFlag, port.hostName);
+        printToStdout("Calling BOE_AddBatchArg: JobID=%d, global=%d, host=%s, ", job, port.globalFlag, port.hostName);
         dumpmem(&port.hbaAddress, sizeof port.hbaAddress);
-        jniPrint("\n");
+        printToStdout("\n");
     }
     const BOE_RESULT result = BOE_AddBatchArg(job, &port);
     jniTrace("BOE_AddBatchARg returned %d\n", result);
@@ -131,7 +131,7 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         jniTrace("BOE_CreateBatchJob returned %d\n", createResult);
         if (createResult != BOE_RSLT_SUCCESS)
             return jint(createResult);
-        addOpenJob(job);
+        addToOpenJobs(job);
         jniTrace("Job ID is %d\n", job);
         setJobId(batch, job);
 
@@ -178,7 +178,7 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
     return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
         // Also do this after a failure, because the job does not exist then.
-        eraseOpenJob(id);
+        eraseFromOpenJobs(id);
         clearJobEntriesFromBatchQueue(id);
         return result;
     });
@@ -212,7 +212,7 @@ jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
 jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
         const auto event = getNextBatchEvent(uint32_t(job));
         if (!event)
             return RM_STATUS_ERROR;

@@ -39,7 +39,7 @@ private:
 std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 {
     // This pointer is null if demo mode is not enabled.
-    if (auto demoSettings = openDemoSettings(address.port))
+    if (auto demoSettings = openSettingsIfDemoMode(address.port))
         return demoSettings;
     return std::make_unique<LibrarySettings>(address);
 }

@@ -35,10 +35,10 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address);
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port);
 // Returns an object that reads and writes the settings of a port of the demo adapter that the front end has selected.
 // Returns null if demo mode is not enabled.
-std::unique_ptr<CnaSettings> openDemoSettings(HBA_NAME port);
+std::unique_ptr<CnaSettings> openSettingsIfDemoMode(HBA_NAME port);
 
 template <typename Profile>
-auto getUsedPorts(Profile& profile)
+auto getProfilePorts(Profile& profile)
 {
     return getUsedEntries(profile.PortList.Port, profile.PortList.count);
 }

@@ -115,7 +115,7 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
 // Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The arguments come from the
 // front end. `canChangeProtocol` is a number: 0 and negative numbers mean that the protocol cannot be changed. If
 // `locksProtocolAndLink` is set, neither the protocol nor the state of the link can be changed.
-uint32_t getChangeableValues(jint canChangeProtocol, bool locksProtocolAndLink)
+uint32_t getChangeableChannelValues(jint canChangeProtocol, bool locksProtocolAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
     if (!locksProtocolAndLink)
@@ -173,7 +173,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the channels that the user has changed. getChangeableValues() explains the last two arguments.
+// Writes the channels that the user has changed. getChangeableChannelValues() explains the last two arguments.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jint canChangeProtocol, jboolean locksProtocolAndLink)
 {
@@ -194,7 +194,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
 
-        const uint32_t changeable = getChangeableValues(canChangeProtocol, locksProtocolAndLink);
+        const uint32_t changeable = getChangeableChannelValues(canChangeProtocol, locksProtocolAndLink);
         uint32_t changed = 0;
         entries.forEach([&](jobject entry) {
             const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);

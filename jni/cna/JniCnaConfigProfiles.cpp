@@ -35,7 +35,7 @@ struct ConfigTypes {
 // Limit i is not simply the value of protocolLimits[i]. The `key` of this entry says which entry contains the value:
 // key 1 means the first entry. In demo adapters, the key of protocolLimits[i] is always i + 1, so each entry contains
 // its own value. If a key is invalid, the limit is 0.
-std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
+std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
     for (size_t i = 0; i < limits.size(); ++i)
@@ -82,10 +82,10 @@ struct ConfigFiller : ConfigTypes {
     {
         const auto hasFlag = [&](uint32_t flag) { return (record.flags & flag) != 0; };
         setConfig(object, record.profileId, hasFlag(PROFILE_SRIOV_ENABLED), hasFlag(PROFILE_FRONT_END_FLAG),
-                  jint(getUsedPorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
+                  jint(getProfilePorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
                   getNumberFromProfileFlags(record, PROFILE_MAX_FUNCTIONS),
                   getNumberFromProfileFlags(record, PROFILE_IPL_MAX_FUNCTIONS), hasFlag(PROFILE_SRIOV_MIXED));
-        java.wrapList(getPorts(object)).fill(getUsedPorts(record), [&](const auto& element) {
+        java.wrapList(getPorts(object)).fill(getProfilePorts(record), [&](const auto& element) {
             return createPort(element);
         });
     }
@@ -96,7 +96,7 @@ struct ConfigFiller : ConfigTypes {
         setInfo(object, record.version, record.portNodes, record.portCount, record.MaxFCoEPFCount,
                 record.MaxiSCSIPFCount, hasFlag(CONFIG_STORAGE), hasFlag(CONFIG_CONCURRENT_STORAGE),
                 hasFlag(CONFIG_TWO_STORAGE_FUNCTIONS), hasFlag(CONFIG_FRONT_END_FLAG_1),
-                hasFlag(CONFIG_FRONT_END_FLAG_2), getProtocolLimits(record), record.rebootRequired != 0,
+                hasFlag(CONFIG_FRONT_END_FLAG_2), getMaxFunctionsPerProtocol(record), record.rebootRequired != 0,
                 hasFlag(CONFIG_ROCE));
         fillConfig(getActive(object), record.Active);
         fillConfig(getConfigured(object), record.Configured);

@@ -2,7 +2,7 @@
 
 #include "RmAttributes.h"
 
-PortAddress readPortAddressByKind(Java& java, jobject host, jobject port, jint portKind)
+PortAddress readHostAndWwpnOrMac(Java& java, jobject host, jobject port, jint portKind)
 {
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != PORT_KIND_WITHOUT_WWN)
@@ -28,7 +28,7 @@ QcnSupport readQcnSupport(const PortAddress& address)
     return {RM_STATUS_OK, true};
 }
 
-void traceFeature(const RM_CEE_FEATURE& feature)
+void traceDcbFeature(const RM_CEE_FEATURE& feature)
 {
     const std::pair<const char*, uint32_t> fields[] = {{"fName", feature.nFeatureId}, {"enabled", feature.bEnabled},
                                                        {"willing", feature.bWilling}, {"advertise", feature.bAdvertise},

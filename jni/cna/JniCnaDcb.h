@@ -20,7 +20,7 @@ constexpr jint PORT_KIND_WITHOUT_WWN = 3;
 // Returns the addresses of the host and the port from two Java Wwn objects. If `portKind` is PORT_KIND_WITHOUT_WWN, the
 // port has no world-wide name. Its Wwn object then contains a Java Mac object with the MAC address of the port. If this
 // Mac object is null, the native ends with BRIDGE_EXCEPTION.
-PortAddress readPortAddressByKind(Java& java, jobject host, jobject port, jint portKind);
+PortAddress readHostAndWwpnOrMac(Java& java, jobject host, jobject port, jint portKind);
 
 struct QcnSupport {
     RM_STATUS status;  // RM_STATUS_OK, or the status of the read that has failed
@@ -29,4 +29,4 @@ struct QcnSupport {
 // Reads whether a port supports congestion notification (QCN). Only some of the ports with RoCE support QCN.
 QcnSupport readQcnSupport(const PortAddress& address);
 
-void traceFeature(const RM_CEE_FEATURE& feature);
+void traceDcbFeature(const RM_CEE_FEATURE& feature);

@@ -48,7 +48,7 @@ private:
 
     jobject readCeeFeatureData(const RM_CEE_FEATURE& feature) const
     {
-        traceFeature(feature);
+        traceDcbFeature(feature);
         return m_newFeature(feature.nFeatureId, feature.bEnabled != 0, feature.bWilling != 0, feature.bAdvertise != 0,
                             feature.bSync != 0, feature.bError != 0);
     }
@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
         const DcbConverter converter(java);
-        const PortAddress address = readPortAddressByKind(java, hostArg, portArg, portKind);
+        const PortAddress address = readHostAndWwpnOrMac(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};
         if (!readDcbSettings(address, wantsDefaults, params))
             return RM_STATUS_ERROR;

@@ -133,7 +133,7 @@ private:
                    .bError = m_feature.isError(from),
                    .bSync = m_feature.isSync(from)};
         jniTrace("\n printing Feature data");
-        traceFeature(feature);
+        traceDcbFeature(feature);
     }
 
     void setCeePriorityBitMap(jintArray from, uint32_t& bitmap) const
@@ -299,6 +299,6 @@ jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         // Traces show this native under a different name, which must not change.
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
-        return DcbWriter(java, readPortAddressByKind(java, hostArg, portArg, portKind)).writeModifiedParts(info);
+        return DcbWriter(java, readHostAndWwpnOrMac(java, hostArg, portArg, portKind)).writeModifiedParts(info);
     });
 }

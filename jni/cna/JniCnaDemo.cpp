@@ -44,7 +44,7 @@ private:
 // Returns the index of the port whose first function has this MAC address, or -1 if there is no such port.
 int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 {
-    const auto ports = getUsedPorts(profile);
+    const auto ports = getProfilePorts(profile);
     const auto found = std::ranges::find_if(ports, [&](const RM_PORT_CONFIG& port) {
         const auto& mac = port.funcConfig.Function[0].mac;
         return memcmp(mac, address.wwn, sizeof mac) == 0;
@@ -80,12 +80,12 @@ public:
     {
         const LockedAdapter adapter(m_adapterIndex);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
-        const auto enabled = size_t(std::ranges::count_if(getUsedPorts(profile), [](const RM_PORT_CONFIG& port) {
+        const auto enabled = size_t(std::ranges::count_if(getProfilePorts(profile), [](const RM_PORT_CONFIG& port) {
             return port.funcConfig.Function[0].flags & SRIOV_Enabled;
         }));
         profile.flags &= ~(PROFILE_SRIOV_ENABLED | PROFILE_SRIOV_MIXED);
         if (enabled > 0)
-            profile.flags |= enabled == getUsedPorts(profile).size() ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED;
+            profile.flags |= enabled == getProfilePorts(profile).size() ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED;
     }
 
     RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) override
@@ -115,7 +115,7 @@ public:
         if (functionsPerPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
             return RM_STATUS_ERROR_INVALID_ARG;
         storeNumberInProfileFlags(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
-        for (RM_PORT_CONFIG& port : getUsedPorts(profile))
+        for (RM_PORT_CONFIG& port : getProfilePorts(profile))
             port.functionCount = functionsPerPort;
         return RM_STATUS_OK;
     }
@@ -151,7 +151,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CnaSettings> openDemoSettings(HBA_NAME port)
+std::unique_ptr<CnaSettings> openSettingsIfDemoMode(HBA_NAME port)
 {
     if (!demoMode)
         return nullptr;

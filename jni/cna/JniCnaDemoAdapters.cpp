@@ -109,7 +109,7 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
 
 // Creates the profile that becomes active after the next restart, from a copy of the active profile. Unlike the active
 // profile, it also says which protocols each function can use.
-RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_PROFILE_CONFIG profile)
+RM_PROFILE_CONFIG createProfileForNextRestart(const AdapterDescription& adapter, RM_PROFILE_CONFIG profile)
 {
     const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
     for (size_t port = 0; port < profile.PortList.count; ++port) {
@@ -129,7 +129,7 @@ RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_
 }
 
 // Creates a channel for each function of a port. The VLANs and bandwidths are only examples.
-RM_CHANNEL_PORT_INFO createChannels(const RM_PORT_CONFIG& port)
+RM_CHANNEL_PORT_INFO createDemoChannels(const RM_PORT_CONFIG& port)
 {
     constexpr uint32_t MAX_BANDWIDTHS[] = {65, 75, 85, 95};  // in percent
     RM_CHANNEL_PORT_INFO info{.channelCount = port.functionCount};
@@ -150,7 +150,7 @@ void fillAdapterConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription&
     for (uint32_t i = 0; i < adapter.limits.size(); ++i)
         config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
     config.Active = createActiveProfile(adapter, adapterIndex);
-    config.Configured = createConfiguredProfile(adapter, config.Active);
+    config.Configured = createProfileForNextRestart(adapter, config.Active);
     config.portNodes = config.portCount = config.Active.PortList.count;
 }
 
@@ -158,7 +158,7 @@ void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapte
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
     fillAdapterConfig(record.portConfig, adapter, adapterIndex);
-    std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, createChannels);
+    std::ranges::transform(getProfilePorts(record.portConfig.Active), record.portInfo, createDemoChannels);
 
     // Each adapter offers the first profiles of the catalogue. `end` points behind the last profile of the adapter.
     auto& profiles = record.profiles;

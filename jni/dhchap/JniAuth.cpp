@@ -14,7 +14,7 @@ jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, js
         jniTrace(" JNI: JniAuthenticateUser()\n");
         const auto setGroup = java.method<void(jint)>("SecureManagement", "setSecureMgmtGroup");
         const JavaText user = java.readText(userArg), password = java.readText(passwordArg);
-        java.requireNotNull(result);
+        java.throwIfNull(result);
 
         jniTrace(" JNI: JniAuthenticateUser(): username = <%s>\n", user.c_str());
         uint32_t group = 0;
@@ -39,10 +39,10 @@ EntityPairReader::EntityPairReader(Java& java)
 
 EntityPair EntityPairReader::operator()(jobject entry) const
 {
-    return {m_java.readWwnBytes(m_getLocal(entry)), m_java.readWwnBytes(m_getRemote(entry))};
+    return {m_java.readWwnFromBytes(m_getLocal(entry)), m_java.readWwnFromBytes(m_getRemote(entry))};
 }
 
-jobject getEntryOrEndNative(const JavaList& entries, jint index)
+jobject getEntryOrThrow(const JavaList& entries, jint index)
 {
     if (index >= entries.size() || index < 0)
         throw JavaFailure{RM_STATUS_ERROR};
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        return RM_InitiateAuthentication(host, port, java.readWwnBytes(remoteEntity));
+        return RM_InitiateAuthentication(host, port, java.readWwnFromBytes(remoteEntity));
     });
 }
 
@@ -81,9 +81,9 @@ jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg
 
 // Reads the names of all remote entities for which the port has an entry. The buffer has space for the largest possible
 // number of names, so the call is never repeated.
-static auto readRemoteEntities(const PortAddress& address)
+static auto readDhchapRemoteEntities(const PortAddress& address)
 {
-    return runWithNoMemoryMessage(
+    return runAndPrintIfOutOfMemory(
         "\nError: Unable to allocate (malloc) memory for authentication configuration list.", [&] {
             return fetchList(
                 &_RM_DHCHAP_ENTITY_LIST::entities, {.firstCapacity = DHCHAP_MAX_ENTITIES, .retryCodes = {}},
@@ -100,10 +100,10 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                              "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
                 .method<void(jint, ByteArray)>(
                     "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
-        const auto read = readRemoteEntities(java.readAddress(hostArg, portArg));
+        const auto read = readDhchapRemoteEntities(java.readAddress(hostArg, portArg));
         constexpr size_t MAX_NAMES = 255;  // the front end does not accept more names
         if (read.entries.size() > MAX_NAMES) {
-            jniPrint("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
+            printToStdout("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
             return RM_STATUS_ERROR;
         }
 
@@ -114,8 +114,8 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                          [&] { return java.make<ByteArray>(names); }));
         if (java.tryCallingJava([&] { setList(result, jint(read.entries.size()), array); }))
             return read.status;
-        jniPrint("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
-                 BRIDGE_EXCEPTION);
+        printToStdout("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
+                      BRIDGE_EXCEPTION);
         return BRIDGE_EXCEPTION;
     });
 }
@@ -127,12 +127,12 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
+        const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         _RM_DHCHAP_STATE state{ignoresLocalEntity ? HBA_NAME{} : local, remote};

@@ -10,11 +10,11 @@ constexpr NativeOptions DHCHAP_OPTIONS = {.noMemoryCode = RM_STATUS_ERROR};
 
 // Calls `step` and returns its result. If there is not enough memory, prints `message`, and throws the exception again.
 template <typename Step>
-auto runWithNoMemoryMessage(const char* message, const Step& step)
+auto runAndPrintIfOutOfMemory(const char* message, const Step& step)
 try {
     return step();
 } catch (const std::bad_alloc&) {
-    jniPrint("%s", message);
+    printToStdout("%s", message);
     throw;
 }
 
@@ -38,7 +38,7 @@ private:
 
 // Returns the AuthenticateEntry with this index in a Java list. If the list has no such entry, the native ends with
 // RM_STATUS_ERROR.
-jobject getEntryOrEndNative(const JavaList& entries, jint index);
+jobject getEntryOrThrow(const JavaList& entries, jint index);
 
 // ---- Secrets from Java
 

@@ -100,7 +100,7 @@ struct EntryFactory {
 
 // Calls a function of the management API with a list that has space for `count` entries. This must be enough, because
 // the call is not repeated with a larger list.
-static auto callWithDhchapEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
+static auto callWithNewDhchapEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
     return fetchList(&EntryList::entries,
                      {.firstCapacity = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)}, call);
@@ -108,10 +108,11 @@ static auto callWithDhchapEntryList(uint32_t count, Callback<RM_STATUS(EntryList
 
 // Reads the entries that `selector` selects (see RM_DhchapSelector). Some selectors also need `key`: the local entity,
 // or the pair. `driverFlag` is passed on to the driver, which defines its meaning.
-static auto readDhchapEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t driverFlag)
+static auto readDhchapConfigEntries(const PortAddress& address, jint selector, const EntityPair& key,
+                                    uint8_t driverFlag)
 {
-    return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
-        return callWithDhchapEntryList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
+    return runAndPrintIfOutOfMemory("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
+        return callWithNewDhchapEntryList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
             list->selector = uint32_t(selector);
             list->entries[0] = {key.local, key.remote};  // the management API expects the key in the first entry
             return RM_GetAuthenticationConfigV2(address.host, address.port, list, driverFlag);
@@ -119,7 +120,7 @@ static auto readDhchapEntries(const PortAddress& address, jint selector, const E
     });
 }
 
-// Reads a list of DH-CHAP entries. readDhchapEntries() explains `selector` and `driverFlag`.
+// Reads a list of DH-CHAP entries. readDhchapConfigEntries() explains `selector` and `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray local, jbyteArray remote, jobject entriesArg,
                                              jboolean driverFlag, jint selector)
@@ -134,10 +135,10 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const PortAddress address = java.readAddress(hostArg, portArg);
         constexpr jint ALL_ENTRIES = 0;  // this selector uses no names of entities
         const bool isPair = selector == DHCHAP_OF_PAIR;
-        const EntityPair key = {selector != ALL_ENTRIES ? java.readWwnBytes(local) : HBA_NAME{},
-                                isPair ? java.readWwnBytes(remote) : HBA_NAME{}};
+        const EntityPair key = {selector != ALL_ENTRIES ? java.readWwnFromBytes(local) : HBA_NAME{},
+                                isPair ? java.readWwnFromBytes(remote) : HBA_NAME{}};
 
-        const auto read = readDhchapEntries(address, selector, key, driverFlag);
+        const auto read = readDhchapConfigEntries(address, selector, key, driverFlag);
         entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
         if (!read.entries.empty())
             return RM_STATUS_OK;
@@ -179,7 +180,7 @@ public:
     RM_STATUS sendEntries(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
                           bool storesStatusOnSuccess) const
     {
-        const auto sent = callWithDhchapEntryList(uint32_t(m_count), [&](EntryList* list) {
+        const auto sent = callWithNewDhchapEntryList(uint32_t(m_count), [&](EntryList* list) {
             forEach(*list, [&](jobject from, Entry& entry) {
                 const auto [local, remote] = m_readEntities(from);
                 entry = {local, remote};
@@ -286,7 +287,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
         const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.wrapList(entriesArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnBytes(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnFromBytes(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
         entries.insert(0, createEntry(config, status));
         return status;
@@ -302,7 +303,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnBytes(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnFromBytes(remote)};
         const EnteredSettings settings = {.timeout = timeout,
                                           .mode = mode,
                                           .bidirectional = bool(flags & DHCHAP_BIDIRECTIONAL),
@@ -325,7 +326,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray h
     constexpr jint BAD_PASSWORD = 71;  // the front end expects this code
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const HBA_NAME remote = java.readWwnBytes(remoteArg);
+        const HBA_NAME remote = java.readWwnFromBytes(remoteArg);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);
         return RM_DeleteAuthenticationConfig(host, port, remote, &secret);

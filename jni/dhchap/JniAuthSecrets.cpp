@@ -73,7 +73,7 @@ struct JavaSecret {
 
 // Converts the secret in `slot` to the form for Java. `javaSecret` must contain zeros at first. It remains unchanged if
 // `slot` contains no secret.
-void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
+void convertToJavaSecret(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
         // If the driver reports a length that is too large, Java receives one character less than the field contains.
@@ -97,7 +97,7 @@ public:
     explicit AuthenticateEntryWriter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
         // If the version of the front end is not supported, throw a JavaFailure now, before any secret is read.
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
     }
 
     // `status` says whether the two secrets could be read. If it is not RM_STATUS_OK, the entry receives no secrets.
@@ -107,8 +107,8 @@ public:
         Wiped<JavaSecret> local, remote;
         local.type = remote.type = DHCHAP_SECRET_NONE;
         if (status == RM_STATUS_OK) {
-            convertSecretForJava(localSlot, local);
-            convertSecretForJava(remoteSlot, remote);
+            convertToJavaSecret(localSlot, local);
+            convertToJavaSecret(remoteSlot, remote);
         }
         m_set(entry, local.length, local.type, local.text, remote.length, remote.type, remote.text);
     }
@@ -132,7 +132,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const AuthenticateEntryWriter writer(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
+        const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
@@ -172,7 +172,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
+        const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         const jint localType = localGetters.type(entry);
@@ -209,7 +209,7 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
 
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.readWwnBytes(remote);
+        password.remoteEntity = java.readWwnFromBytes(remote);
         const RM_STATUS status = RM_GetAuthenticationPassWord(host, port, &password);
         writer.storeSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
         return status;
@@ -227,7 +227,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         const auto [host, port] = java.readAddress(hostArg, portArg);
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.readWwnBytes(remote);
+        password.remoteEntity = java.readWwnFromBytes(remote);
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 

@@ -36,12 +36,12 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
 
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
         // After any other failure, Java receives an empty text.
-        return std::string(status == RM_STATUS_ERROR_NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
+        return std::string(status == RM_STATUS_ERROR_NOT_CONFIGURED ? "<Not Configured>" : getTextView(directory));
     });
 }
 
@@ -83,13 +83,13 @@ static auto fetchDumpFileNames(HBA_NAME host, HBA_NAME port)
         });
         // The first call often fails, because its buffer is small. So print only a failure of the second call.
         if (names.status != RM_STATUS_OK && calls > 1)
-            jniPrint("\nERROR: GetDumpFileNames: RM_GetDumpFileNames call failed (%d)\n", names.status);
+            printToStdout("\nERROR: GetDumpFileNames: RM_GetDumpFileNames call failed (%d)\n", names.status);
         return names;
     } catch (const std::bad_alloc&) {
         // The message says which buffer could not be allocated: the one for the first call, or the larger one for the
         // second call.
-        jniPrint(calls == 0 ? "\nERROR:  Unable to allocate buffer\n"
-                            : "\nERROR: ZOZIRO_GetDumpFileNames: Unable to allocate buffer\n");
+        printToStdout(calls == 0 ? "\nERROR:  Unable to allocate buffer\n"
+                                 : "\nERROR: ZOZIRO_GetDumpFileNames: Unable to allocate buffer\n");
         throw;
     }
 }
@@ -102,7 +102,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
             // The last byte of an entry is reserved for the terminating NUL, which a remote host can leave out.
-            if (const std::string_view name = textOf(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
+            if (const std::string_view name = getTextView(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
                 java.runInReferenceScope([&] { list.append(java.make<String>(name)); });
         }
         return names.status;
@@ -168,13 +168,13 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
-            java.requireNotNull(failures);
+            java.throwIfNull(failures);
 
             const std::string failed = downloadFiles(host, port, names);
             if (failed.empty())
                 return RM_STATUS_OK;
             if (!java.tryCallingJava([&] { append(failures, failed); }))
-                jniPrint(" exception in environment , string buffer append method");
+                printToStdout(" exception in environment , string buffer append method");
             return NOT_ALL_DOWNLOADED;
         });
     if (result == RM_STATUS_ERROR_MEMORY)

@@ -26,18 +26,19 @@ constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 
 // Returns the destinations of a module in the order of DESTINATIONS. The adapter can report them in any order. If the
 // adapter does not report a destination, its entry contains zeros.
-std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTLOG_MODULE& module, size_t count)
+std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> getLogDestinationsInFixedOrder(const RM_EVENTLOG_MODULE& module,
+                                                                               size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
     for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))
         for (size_t i = 0; i < DESTINATION_COUNT; ++i)
-            if (textOf(entry.Mode) == DESTINATIONS[i].name)
+            if (getTextView(entry.Mode) == DESTINATIONS[i].name)
                 ordered[i] = entry;
     return ordered;
 }
 
 // Reads the settings of a module from a Java object. DESTINATIONS contains the names of the Java methods to call.
-RM_EVENTLOG_MODULE readLogSettingsOfModule(Java& java, jobject from)
+RM_EVENTLOG_MODULE readLogSettingsFromJava(Java& java, jobject from)
 {
     const JavaClass type = java.lookUpClass(MODULE_CLASS);
     const auto callGetter = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
@@ -73,7 +74,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
         java.wrapList(getModules(info))
             .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
                 const size_t destinationCount = config.modeCount;
-                const auto [uart, ram, nvram, tftp] = sortDestinations(module, destinationCount);
+                const auto [uart, ram, nvram, tftp] = getLogDestinationsInFixedOrder(module, destinationCount);
                 // Java expects three settings of each destination, in the order UART, RAM, NVRAM, TFTP.
                 const jobject object = newModule();
                 setModule(object, module.ModuleString, config.destinations,         //
@@ -91,7 +92,7 @@ jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject host
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
-        RM_EVENTLOG_MODULE module = readLogSettingsOfModule(java, moduleArg);
+        RM_EVENTLOG_MODULE module = readLogSettingsFromJava(java, moduleArg);
         return RM_Set_BC_EventLogConfigDataModule(host, port, &module);
     });
 }

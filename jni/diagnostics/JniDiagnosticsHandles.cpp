@@ -24,7 +24,7 @@ static bool cancelTest(const StartedTest& test)
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
     if (test.isLinkTest && status == RM_STATUS_OK)
         return true;
-    doNotCancelOnUnloadIfFinished(test, status);
+    eraseRemoteTestIfFinished(test, status);
     return false;
 }
 
@@ -34,7 +34,7 @@ static bool tryReleasingPortOfLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
     const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
-    doNotCancelOnUnloadIfFinished(test, status);
+    eraseRemoteTestIfFinished(test, status);
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
@@ -65,10 +65,10 @@ struct RemoteTests {
     std::vector<StartedTest> tests;
     std::condition_variable pendingStartsChanged;
     int pendingStarts = 0;     // number of PendingTestStart objects for remote hosts
-    bool isUnloading = false;  // true from cancelRemoteTests() until stopCancellingNewRemoteTests()
+    bool isUnloading = false;  // true from cancelTestsOnRemoteHosts() until allowNewTestsOnRemoteHosts()
 };
 
-RemoteTests& remoteTests()
+RemoteTests& getTestsOnRemoteHosts()
 {
     static RemoteTests& tests = *new RemoteTests;  // never destroyed, because Java threads can use it until the end
     return tests;
@@ -78,59 +78,61 @@ RemoteTests& remoteTests()
 
 // Adds a test on a remote host to the list of tests that an unload of this library cancels. If the library is already
 // being unloaded, the function cancels the test itself.
-void cancelOnUnloadIfRemote(const StartedTest& test)
+void cancelTestOnUnloadIfRemote(const StartedTest& test)
 {
     if (isOnLocalHost(test.port))
         return;
-    std::unique_lock lock(remoteTests().lock);
-    remoteTests().tests.push_back(test);
-    const bool isUnloading = remoteTests().isUnloading;
+    std::unique_lock lock(getTestsOnRemoteHosts().lock);
+    getTestsOnRemoteHosts().tests.push_back(test);
+    const bool isUnloading = getTestsOnRemoteHosts().isUnloading;
     lock.unlock();
-    // cancelRemoteTests() cancels only the tests that were in the list when it was called.
+    // cancelTestsOnRemoteHosts() cancels only the tests that were in the list when it was called.
     if (isUnloading)
         cancelTestAndWait(test);
 }
 
-void doNotCancelOnUnloadIfFinished(const StartedTest& test, RM_STATUS status)
+void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status)
 {
     // `status` is the result of cancelling the test, or of reading its results.
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_NO_SUCH_TEST)
         return;
-    const std::lock_guard lock(remoteTests().lock);
-    std::erase(remoteTests().tests, test);
+    const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+    std::erase(getTestsOnRemoteHosts().tests, test);
 }
 
 // Counts the start of a test on a remote host until the object is destroyed. Tests that end by themselves are not
 // counted, because an unload does not have to cancel them.
 PendingTestStart::PendingTestStart(HBA_NAME port, bool isEndless) : m_isCounted(isEndless && !isOnLocalHost(port))
 {
-    const std::lock_guard lock(remoteTests().lock);
-    remoteTests().pendingStarts += m_isCounted;
+    const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+    getTestsOnRemoteHosts().pendingStarts += m_isCounted;
 }
 
 PendingTestStart::~PendingTestStart()
 {
-    const std::lock_guard lock(remoteTests().lock);
-    remoteTests().pendingStarts -= m_isCounted;
-    remoteTests().pendingStartsChanged.notify_all();
+    const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+    getTestsOnRemoteHosts().pendingStarts -= m_isCounted;
+    getTestsOnRemoteHosts().pendingStartsChanged.notify_all();
 }
 
 // Waits until no test is being started on a remote host. Tests that are being started need not be cancelled here: while
-// the library is being unloaded, cancelOnUnloadIfRemote() cancels each new test.
-static void waitForPendingStarts(Clock::time_point end)
+// the library is being unloaded, cancelTestOnUnloadIfRemote() cancels each new test.
+static void waitForPendingTestStarts(Clock::time_point end)
 {
-    std::unique_lock lock(remoteTests().lock);
-    remoteTests().pendingStartsChanged.wait_until(lock, end, [] { return remoteTests().pendingStarts == 0; });
+    std::unique_lock lock(getTestsOnRemoteHosts().lock);
+    getTestsOnRemoteHosts().pendingStartsChanged.wait_until(lock, end,
+                                                            [] { return getTestsOnRemoteHosts().pendingStarts == 0; });
 }
 
-void stopCancellingNewRemoteTests()
+void allowNewTestsOnRemoteHosts()
 {
-    const std::lock_guard lock(remoteTests().lock);
-    remoteTests().isUnloading = false;  // while this flag was set, cancelOnUnloadIfRemote() cancelled each new test
+    const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+    getTestsOnRemoteHosts().isUnloading =
+        false;  // while this flag was set, cancelTestOnUnloadIfRemote() cancelled each new test
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
-static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point end)
+static void cancelTestsWithTimeLimit(std::vector<StartedTest> tests, Clock::time_point end)
 {
     // The list contains endless loopbacks and link tests. Cancel the link tests last, because each of them needs two
     // requests: one cancels the test, and one reads its results, which releases the port. If the host is slow, these
@@ -150,7 +152,7 @@ static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point 
 // Cancels the tests of each host in a separate thread, because a request can take minutes if the host does not reply.
 // This function waits for these threads, but not longer than 10 seconds. After that, threads that still wait for a
 // reply continue in the background.
-void cancelRemoteTests()
+void cancelTestsOnRemoteHosts()
 {
     struct Progress {
         std::mutex lock;
@@ -159,15 +161,15 @@ void cancelRemoteTests()
     };
     std::map<HBA_NAME, std::vector<StartedTest>> testsByHost;
     {
-        const std::lock_guard lock(remoteTests().lock);
-        for (const StartedTest& test : remoteTests().tests)
+        const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+        for (const StartedTest& test : getTestsOnRemoteHosts().tests)
             testsByHost[test.host].push_back(test);
-        remoteTests().isUnloading = true;  // from now on, cancelOnUnloadIfRemote() cancels each new test
+        getTestsOnRemoteHosts().isUnloading = true;  // from now on, cancelTestOnUnloadIfRemote() cancels each new test
     }
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
     const auto runThread = [=](const std::vector<StartedTest>& tests) {
-        cancelTestsOfHost(tests, end);
+        cancelTestsWithTimeLimit(tests, end);
         const std::lock_guard lock(progress->lock);
         --progress->pendingHosts;
         progress->hostFinished.notify_all();
@@ -187,5 +189,5 @@ void cancelRemoteTests()
     lock.unlock();
     // Some tests are still being started, and so were not in the list. Each of them is cancelled as soon as it has
     // started. Wait for these tests, too.
-    waitForPendingStarts(end);
+    waitForPendingTestStarts(end);
 }

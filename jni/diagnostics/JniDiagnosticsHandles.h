@@ -26,18 +26,18 @@ void cancelTestAndWait(const StartedTest& test);
 
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
-void cancelOnUnloadIfRemote(const StartedTest& test);
+void cancelTestOnUnloadIfRemote(const StartedTest& test);
 // Erases a test from the list if `status` says that the test has ended. Then an unload of this library need not cancel
 // the test. `status` is what the remote host has returned when the test was cancelled, or when its results were read.
-void doNotCancelOnUnloadIfFinished(const StartedTest& test, RM_STATUS status);
+void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
 // Cancels all tests in the list, and waits until they have ended, but not longer than 10 seconds. From now on, each
 // test that is added to the list is cancelled at once.
-void cancelRemoteTests();
-// Allows new tests again after cancelRemoteTests(). Called when this library is loaded.
-void stopCancellingNewRemoteTests();
+void cancelTestsOnRemoteHosts();
+// Allows new tests again after cancelTestsOnRemoteHosts(). Called when this library is loaded.
+void allowNewTestsOnRemoteHosts();
 
 // Create an object of this class before you start an endless test or a link test. Destroy it after the handle of the
-// test has been stored in its Java object. cancelRemoteTests() also waits until no such object exists.
+// test has been stored in its Java object. cancelTestsOnRemoteHosts() also waits until no such object exists.
 class PendingTestStart {
 public:
     explicit PendingTestStart(HBA_NAME port, bool isEndless = true);

@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
 
         rm_diag_results results{};
         const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
-        doNotCancelOnUnloadIfFinished({host, port, handle}, status);
+        eraseRemoteTestIfFinished({host, port, handle}, status);
         if (!isCableTest && hasResults(status)) {
             setStatus(test, results);
         } else if (isCableTest && status == RM_STATUS_OK) {
@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
-        doNotCancelOnUnloadIfFinished({.host = host, .port = port, .handle = handle, .isLinkTest = true}, status);
+        eraseRemoteTestIfFinished({.host = host, .port = port, .handle = handle, .isLinkTest = true}, status);
         if (!hasResults(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;

@@ -89,7 +89,7 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
 
 // Reads the diagnostic level of a port, which says which diagnostic calls the port supports. `level` becomes 0 if the
 // port does not report its level.
-RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
+RM_STATUS readDiagnosticSupportLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 {
     constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
     AttributeBlock block(BLOCK_SIZE);
@@ -101,7 +101,7 @@ RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 // Returns RM_STATUS_OK if the port has a link, RM_STATUS_ERROR_LINK_UNAVAILABLE if it has none, or the code of a failed
 // read. For a port of a trunk, the function only checks that the state can be read: the state belongs to the whole
 // trunk, and does not say whether the tested lane has a link.
-jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
+jint checkLinkIsUp(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,
                                          HBA_PORTSTATE_ERROR};
@@ -216,7 +216,7 @@ try {
     throw;
 }
 
-StartedTest readStartedTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
+StartedTest readStartedTestFromJava(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
 {
     const auto getHandle = java.method<jint()>(type, "getTestHandle");
     const auto [host, port] = java.readAddress(hostArg, portArg);
@@ -238,10 +238,10 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const PendingTestStart pendingStart(port, request.isEndless());
         // The level says which call of the management API can start the test.
         uint32_t level = 0, handle = 0;
-        if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
+        if (const RM_STATUS failed = readDiagnosticSupportLevel(host, port, level))
             return failed;
         if (request.needsLink()) {
-            if (const jint failed = checkLink(host, port, isPortOfTrunk))
+            if (const jint failed = checkLinkIsUp(host, port, isPortOfTrunk))
                 return failed;
         }
         if (request.hasTarget())
@@ -254,7 +254,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const StartedTest started{host, port, handle};
         // An endless test on a remote host would continue when this library is unloaded. So the unload must cancel it.
         if (request.isEndless())
-            cancelOnUnloadIfRemote(started);
+            cancelTestOnUnloadIfRemote(started);
         storeHandleOrCancelTest(members.setHandle, test, started);
         java.traceNativeName("DONE");
         return RM_STATUS_OK;
@@ -265,7 +265,7 @@ jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         // Always returns RM_STATUS_OK. The front end reads the state of the test with JniGetDiagTestStatus().
-        cancelTestAndWait(readStartedTest(java, "DiagnosticTest", hostArg, portArg, test));
+        cancelTestAndWait(readStartedTestFromJava(java, "DiagnosticTest", hostArg, portArg, test));
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;
     });
@@ -289,7 +289,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        java.requireNotNull(test);
+        java.throwIfNull(test);
         // While this object exists, an unload of the library waits for the start of the test.
         const PendingTestStart pendingStart(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");
@@ -300,7 +300,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         }
         const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
-        cancelOnUnloadIfRemote(started);
+        cancelTestOnUnloadIfRemote(started);
         storeHandleOrCancelTest(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;
@@ -311,7 +311,7 @@ jint Java_RmApiJni_JniCancelDPortTest(JNIEnv* env, jobject, jobject hostArg, job
 {
     jniTrace("JNI: Java_RmApiJni_JniCancelDPortTest()\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const StartedTest started = readStartedTest(java, "DPortTest", hostArg, portArg, test);
+        const StartedTest started = readStartedTestFromJava(java, "DPortTest", hostArg, portArg, test);
         const RM_STATUS status = RM_DiagCancelDiagnostic(started.host, started.port, started.handle);
         jniTrace("Java_RmApiJni_JniCancelDPortTest() done\n");
         return status;

@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint queue)
 //
 // Only the callback of the cached list of ports (see hbalist.h) calls this function. During the callback, the lock of
 // this list is held. So the lock also guards the variable `ports`.
-static void updateAgentPort(const RM_IP_INFO& address)
+static void updateTcpPortOfAgent(const RM_IP_INFO& address)
 try {
     static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host in the table
     HBA_NAME host;
@@ -42,19 +42,19 @@ try {
         return;
     ports.erase(host);
     RM_RemoveOOBAddrFromLookupTable(address);
-    updateAgentPort(address);  // adds the address with its new port
+    updateTcpPortOfAgent(address);  // adds the address with its new port
 } catch (const std::bad_alloc&) {
     // The TCP port is not updated. A callback cannot report this failure.
 }
 
 // The cached list of ports (see hbalist.h) calls this function for each event, such as a new port. If the event
 // contains the current TCP port of the agent, natives use this TCP port from now on.
-static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
+static void receivePortListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
     // Other kinds of events can contain an old address of the host.
     const bool hasCurrentAddress = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;
     if (hasCurrentAddress && record->discInfo.hasProxyIp)
-        updateAgentPort(record->discInfo.proxyIp);
+        updateTcpPortOfAgent(record->discInfo.proxyIp);
     HbaListCB(type, record, userData);
 }
 
@@ -67,7 +67,7 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
         if (!setLocalPortsOnly(queue, localOnly))
             return RM_STATUS_ERROR;
         java.traceNativeName();
-        HBAList_EnumHbasV5(receiveListEvent, nullptr);
+        HBAList_EnumHbasV5(receivePortListEvent, nullptr);
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
     });
@@ -76,7 +76,7 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
 // Stops only the events. The cached list of ports is still updated until this library is unloaded.
 void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
-    runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
+    runNativeReturningVoid(env, {.trace = NO_TRACE}, [](Java& java) {
         terminating = true;
         // Despite this trace, HBAList_TerminateEnum() is not called now, but when this library is unloaded. The text of
         // the trace must not change.

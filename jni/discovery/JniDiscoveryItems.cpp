@@ -17,7 +17,7 @@ constexpr jint UNKNOWN_ARGUMENT = 1;
 std::string findAdapterModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)
-        return std::string(textOf(info.modelDescription));
+        return std::string(getTextView(info.modelDescription));
     char shortName[128] = "";
     RM_GetAdapterType(type, shortName);
     if (*shortName)
@@ -53,7 +53,7 @@ struct PortValues {
             subAdapterId = numbers.subAdapterId == NO_ADAPTER_ID ? 0 : numbers.subAdapterId;
         }
         if (!isConverged)
-            slot = hasAdapterId ? std::to_string(numbers.portNumber) : std::string(textOf(port.portId.text));
+            slot = hasAdapterId ? std::to_string(numbers.portNumber) : std::string(getTextView(port.portId.text));
     }
 
     uint32_t type, link, secondLink;
@@ -148,7 +148,7 @@ private:
             const auto hasStateBit = [&](int number) { return bool(target.nodeState >> number & 1); };
             const jobject object = m_newTarget();
             m_setTarget(object, m_host, port, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
-                        target.d_id, target.FcpLun, createTargetText(textOf(target.OSDeviceName)), hasStateBit(0),
+                        target.d_id, target.FcpLun, createTargetText(getTextView(target.OSDeviceName)), hasStateBit(0),
                         hasStateBit(1), hasStateBit(2), hasStateBit(3), hasStateBit(4));
             return object;
         });
@@ -165,9 +165,9 @@ private:
             if (!(target.flags & ISCSI_TARGET_SESSIONS))
                 return nullptr;
             const jobject object = m_newIscsiTarget();
-            m_setIscsiTarget(object, m_host, createTargetText(textOf(target.name)),
-                             createTargetText(textOf(target.alias)), true, bool(target.flags & ISCSI_TARGET_CONNECTED),
-                             mac);
+            m_setIscsiTarget(object, m_host, createTargetText(getTextView(target.name)),
+                             createTargetText(getTextView(target.alias)), true,
+                             bool(target.flags & ISCSI_TARGET_CONNECTED), mac);
             return object;
         });
     }
@@ -239,7 +239,8 @@ private:
 
 jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jint queue)
 {
-    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && hasDiscoveryEvent(queue); });
+    return runNativeReturningBool(env, {.trace = NO_TRACE},
+                                  [&](Java&) { return !terminating && hasDiscoveryEvent(queue); });
 }
 
 // Removes the next event from an event queue, and stores it in a Java object. If the event cannot be stored, it is
@@ -249,7 +250,7 @@ jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject eventOb
     return runNative(env, [&](Java& java) -> jint {
         if (terminating)
             return RM_STATUS_ERROR;
-        java.requireNotNull(eventObject);
+        java.throwIfNull(eventObject);
         const DiscoveryEventPtr event = getNextDiscEvent(queue);
         if (!event)
             return BRIDGE_NO_EVENT;

@@ -24,7 +24,7 @@ jint Java_RmApiJni_JniGetLocalIpAddress(JNIEnv* env, jobject)
 
 jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 {
-    return jstring(runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) {
+    return jstring(runNativeReturningObject(env, {.trace = NO_TRACE}, [](Java& java) {
         const auto name = findCanonicalHostName();
         return name ? java.make<String>(*name) : nullptr;
     }));
@@ -86,7 +86,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const auto setFlags = type.method<void(jint)>("setFlags");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
         const JavaList list = java.wrapList(portsArg);
-        const HBA_NAME host = java.readWwnBytes(hostArg);
+        const HBA_NAME host = java.readWwnFromBytes(hostArg);
 
         const auto ports = fetchList(&RM_NodeAddrList::ports, {.firstCapacity = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });

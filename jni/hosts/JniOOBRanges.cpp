@@ -10,10 +10,10 @@ std::string ipAddrToString(uint32_t address)
 
 HostRangeCursor::HostRangeCursor(std::vector<HostRangeEntry> ranges) : m_ranges(std::move(ranges))
 {
-    startRange(0);
+    moveToStartOfRange(0);
 }
 
-void HostRangeCursor::startRange(size_t index)
+void HostRangeCursor::moveToStartOfRange(size_t index)
 {
     m_currentRangeIndex = index;
     if (index < m_ranges.size())
@@ -30,7 +30,7 @@ uint32_t HostRangeCursor::totalAddrs() const
 
 std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
 {
-    for (; m_currentRangeIndex < m_ranges.size(); startRange(m_currentRangeIndex + 1)) {
+    for (; m_currentRangeIndex < m_ranges.size(); moveToStartOfRange(m_currentRangeIndex + 1)) {
         const HostRangeEntry& range = m_ranges[m_currentRangeIndex];
         jniTrace("hostRangeEntry->rangeStartAddr: %d\n", range.rangeStartAddr);
         jniTrace("hostRangeEntry->rangeEndAddr: %d\n", range.rangeEndAddr);

@@ -26,7 +26,7 @@ public:
     void tracePosition() const;
 
 private:
-    void startRange(size_t index);
+    void moveToStartOfRange(size_t index);
 
     std::vector<HostRangeEntry> m_ranges;
     size_t m_currentRangeIndex = 0;

@@ -126,7 +126,7 @@ void hostRangeDiscoveryThread(bool addCimHosts)
 
 // Tries all addresses with several threads, because it takes some time until an address without an agent fails. Returns
 // when all threads have ended.
-void runScanThreads(bool addCimHosts)
+void runHostScanThreads(bool addCimHosts)
 {
     std::jthread threads[10];
     try {
@@ -149,7 +149,7 @@ std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
     return ranges;
 }
 
-void scanRanges(Java& java, jobject ranges, bool addCimHosts)
+void scanHostRanges(Java& java, jobject ranges, bool addCimHosts)
 {
     // Ends the scan also after an exception.
     struct EndOfScan {
@@ -158,7 +158,7 @@ void scanRanges(Java& java, jobject ranges, bool addCimHosts)
     hostRangeDiscovery().setRanges(readRanges(java, ranges));
     // Announces to the discovery daemon that several hosts will follow.
     HBAList_StartAddMultipleOOBHosts();
-    runScanThreads(addCimHosts);
+    runHostScanThreads(addCimHosts);
 }
 
 }  // namespace
@@ -169,7 +169,7 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
     return runNative(env, [&](Java& java) {
         if (!hostRangeDiscovery().beginScan())
             return RM_STATUS_ERROR;
-        scanRanges(java, ranges, addCimHosts);
+        scanHostRanges(java, ranges, addCimHosts);
         // The scan itself has started no discovery cycle. So start one now, which finds the ports of the new hosts.
         jniTrace(" \t\t Calling HBAList_DoDiscoveryNow()\n");
         HBAList_DoDiscoveryNow();

@@ -71,7 +71,7 @@ try {
     }
     return RM_STATUS_OK;
 } catch (const std::bad_alloc&) {
-    jniPrint("\nERROR: ZOZIRO_GetServerAttributes: Unable to allocate buffer");
+    printToStdout("\nERROR: ZOZIRO_GetServerAttributes: Unable to allocate buffer");
     return RM_STATUS_ERROR;
 }
 
@@ -80,7 +80,7 @@ try {
 // is one exception: a Linux driver uses a changed queue depth at once if the first number of the management software's
 // version is greater than 11, and the second number is greater than 5. This is the case for 12.6, but not for 13.0,
 // although 13.0 is newer. This rule is intended, so do not correct it.
-jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
+jint getWhenGlobalParamTakesEffect(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
     std::array<int, 4> version;
@@ -93,7 +93,7 @@ jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& p
 
 // Returns the text of a field. Ignores the last byte of the field, which must always be the terminating NUL.
 template <size_t SIZE>
-std::string getFieldText(const char (&field)[SIZE])
+std::string convertFieldToString(const char (&field)[SIZE])
 {
     return {field, strnlen(field, SIZE - 1)};
 }
@@ -116,12 +116,12 @@ jint listDriverParams(Java& java, ParamScope scope, jobject hostArg, jobject por
         {.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
         [&](RM_DriverParam* buffer, uint32_t* count) { return read(host, port, buffer, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
-        const std::string name = getFieldText(param.name);
+        const std::string name = convertFieldToString(param.name);
         const jobject object = newParam();
         setParam(object, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
-                 isGlobal ? getActivationOfGlobalParam(name, param, host, port) : param.activation, jint{param.flags},
-                 jint{isBooleanParam(name, param)}, containsNameIgnoringCase(name, hexParamTable),
-                 getFieldText(param.help));
+                 isGlobal ? getWhenGlobalParamTakesEffect(name, param, host, port) : param.activation,
+                 jint{param.flags}, jint{isBooleanParam(name, param)}, containsNameIgnoringCase(name, hexParamTable),
+                 convertFieldToString(param.help));
         return object;
     });
     return jint(params.status);
@@ -214,13 +214,13 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
 // ":::", or an empty text if the file is not valid.
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
         const Descriptor file(open(java.readText(path, MAX_PATH_LENGTH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         BOE_PARAM_FILE_HEADER header;
         if (!file || read(file.get(), &header, sizeof header) != sizeof header ||
             memcmp(header.magic, MAGIC, sizeof MAGIC) != 0)
             return "";
         java.traceNativeName();
-        return std::string(textOf(header.firstText)).append(":::").append(textOf(header.secondText));
+        return std::string(getTextView(header.firstText)).append(":::").append(getTextView(header.secondText));
     });
 }

@@ -15,7 +15,7 @@
 static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
-    type.checkFrontEndVersionByConstructor();
+    type.throwIfFrontEndLacksConstructor();
     return type;
 }
 
@@ -114,7 +114,7 @@ jint Java_RmApiJni_JniGetReportingStatus(JNIEnv*, jobject)
 
 jstring Java_RmApiJni_JniGetIpAddrString(JNIEnv* env, jobject, jobject from)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
         const JavaClass type = java.lookUpClass("IPInfo");
         const auto getByte = type.method<jbyte(jint)>("getIpAddressByte");
         const auto getPort = type.method<jint()>("getPort");
@@ -137,10 +137,10 @@ jint Java_RmApiJni_JniRizSleep(JNIEnv*, jobject, jint milliseconds)
 
 jstring Java_RmApiJni_JniGetDIZAVersion(JNIEnv* env, jobject)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [](Java&) {
         char version[64] = "";
         RM_DizaVersion(version, sizeof version);
-        return std::string(textOf(version));
+        return std::string(getTextView(version));
     });
 }
 

@@ -49,7 +49,7 @@ jint getTemperatureState(const AttributeValues& values)
 
 // ---- Attributes that must be converted, because Java expects a different form
 
-jint getAdapterNumber(const AttributeValues& values)
+jint getNumberFromAdapterId(const AttributeValues& values)
 {
     return parseAdapterId(values.text(AdapterIdString));
 }
@@ -149,7 +149,7 @@ constexpr AttributeRow ADAPTER[] = {
     number(PciBusNumber, -1),
     text(PCIExpressLinkSpeed, notAvail),
     text(PCIExpressBusWidth, notAvail),
-    computed(getAdapterNumber),
+    computed(getNumberFromAdapterId),
     number(PciFunctionNumber, -1),
     text(NicHbaAttr592),
     text(NicHbaAttr593),
@@ -244,7 +244,7 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.checkFrontEndVersionByConstructor();
+    type.throwIfFrontEndLacksConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.readAddress(hostArg, portArg);
     AttributeBlock block(view.blockSize);

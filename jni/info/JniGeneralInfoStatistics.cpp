@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr uint32_t BLOCK_SIZE = 1024;  // in bytes; sufficient for all counters of a port

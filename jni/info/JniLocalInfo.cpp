@@ -48,7 +48,7 @@ jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder
 
 jstring Java_RmApiJni_JniGetPlatform(JNIEnv* env, jobject)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) -> std::string {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [](Java&) -> std::string {
         utsname system;
         return uname(&system) == 0 ? system.sysname : "";
     });
@@ -56,10 +56,10 @@ jstring Java_RmApiJni_JniGetPlatform(JNIEnv* env, jobject)
 
 jstring Java_RmApiJni_JniGetAppInstallDir(JNIEnv* env, jobject)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [](Java&) {
         char directory[256] = "";
         RM_GetAppInstallDirA(directory, sizeof directory);
-        return std::string(textOf(directory));
+        return std::string(getTextView(directory));
     });
 }
 
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host,
 {
     return runNative(env, [&](Java& java) {
         java.readAddress(host, port);
-        java.requireNotNull(name);
+        java.throwIfNull(name);
         return RM_STATUS_OK;
     });
 }
@@ -117,7 +117,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
         const JavaList list = java.wrapList(listArg);
 
         RM_STATUS status = RM_STATUS_OK;
-        list.createElements(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
+        list.createAndInsertElements(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
             RM_LocalPort request{.adapterIndex = uint32_t(index), .word2 = 1};  // word2 must always be 1
             HBA_info_v2 info{};
             status = RM_GetLocalHBAInfoV2(&request, &info);
@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 // Returns the model for a PCI device id, or an empty text if this id is unknown.
 jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
 {
-    return runTextNative(env, {}, [&](Java&) {
+    return runNativeReturningText(env, {}, [&](Java&) {
         char model[256] = "";
         RM_GetAdapterType(uint32_t(code), model);
         return std::string(model);
@@ -188,7 +188,7 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
             position = RM_GetNextVpdEntry(position, keyword, sizeof keyword, value, sizeof value);
             if (!position)
                 break;
-            add(holder, keyword, textOf(value));
+            add(holder, keyword, getTextView(value));
         }
         return RM_STATUS_OK;
     });
@@ -209,7 +209,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const auto found = fetchList(&RM_PersonalityInfo::names, {.firstCapacity = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
-        list.createElements(found.entries.size(), [&](size_t i) {
+        list.createAndInsertElements(found.entries.size(), [&](size_t i) {
             const jobject personality = make();
             set(personality, found.entries[i], i == found.list->CurrentPersonalityInd,
                 i == found.list->ConfigPersonalityInd);

@@ -16,7 +16,7 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-void requireWwnAndMacGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
+void throwIfFrontEndLacksWwnOrMacGetter(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
 {
     // In the messages, the names of both methods begin with a capital letter. The messages must not change.
     java.lookUpClass("Wwn").checkFrontEndVersionByMethod<jbyte(jint)>(
@@ -109,7 +109,7 @@ _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
     return session;
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::readBootSession(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readBootSessionId(jobject from) const
 {
     _RM_ISCSI_SESSION_ID session = readIdWithoutPortal(from);
     constexpr uint8_t WITHOUT_ADDRESS = 0;  // a type of sessions
@@ -187,7 +187,7 @@ void LoginSettings::read(jobject from)
 
 // ---- Booting
 
-uint32_t readRequestedBootState(const IntHolder& holder)
+uint32_t readWhetherToEnableBooting(const IntHolder& holder)
 {
     // Java passes 1 to disable booting, and 2 to enable it.
     const jint value = holder.get();

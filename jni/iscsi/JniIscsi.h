@@ -22,7 +22,7 @@ std::string formatMissingMemberMessage(const char* native, const char* member);
 // getter is missing, prints a message, and ends the native. The message contains the name of the native:
 // `nativeInWwnMessage` if the getter of the class Wwn is missing, and `nativeInMacMessage` for the class Mac. The two
 // names differ if only one of them is misspelled.
-void requireWwnAndMacGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
+void throwIfFrontEndLacksWwnOrMacGetter(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
 // largest number of entries that the native accepts.
@@ -88,7 +88,7 @@ public:
     _RM_ISCSI_SESSION_ID operator()(jobject from) const;
     // Reads the identifier for RM_iSCSI_SetBootSession(). This identifier has no TCP port. For a session of type 0, it
     // also has no IP address.
-    _RM_ISCSI_SESSION_ID readBootSession(jobject from) const;
+    _RM_ISCSI_SESSION_ID readBootSessionId(jobject from) const;
 
 private:
     _RM_ISCSI_SESSION_ID readIdWithoutPortal(jobject from) const;
@@ -134,4 +134,4 @@ private:
 
 // Reads whether booting is to be enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the
 // Java value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
-uint32_t readRequestedBootState(const IntHolder& holder);
+uint32_t readWhetherToEnableBooting(const IntHolder& holder);

@@ -69,7 +69,7 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
 
         const jobject mac = getMac(holder);
         // For an iSCSI function, this attribute contains the MAC address.
-        const std::optional<HBA_NAME> address = block.values().findHbaName(PortWWN);
+        const std::optional<HBA_NAME> address = block.values().findWwn(PortWWN);
         if (!address)
             return BRIDGE_NO_ATTRIBUTE;
         java.setMac(mac, *address);
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
         // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
-        requireWwnAndMacGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnOrMacGetter(java, MISSPELLED_NAME, MISSPELLED_NAME);
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics",
             formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
@@ -152,7 +152,7 @@ jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostA
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const uint32_t boots = readRequestedBootState(value);
+        const uint32_t boots = readWhetherToEnableBooting(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);
     });
 }

@@ -27,7 +27,7 @@ std::array<AddressGetter, N> lookUpAddressGetters(const JavaClass& type, const A
 
 // Looks up the Java setter for an IP address. Use this setter only if the IP version is not stored in the address
 // itself, and otherwise Java::setIpAddress().
-auto lookUpAddressSetter(Java& java)
+auto lookUpIpAddressSetter(Java& java)
 {
     return java.method<void(ByteArray, jint port, jint version)>("TcpIpInfo", "setTcpIpInfo");
 }
@@ -55,7 +55,7 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const JavaClass type = java.lookUpClass("IscsiNicConfig");
         const auto getters = lookUpAddressGetters(type, ADDRESSES);
         const auto setNetwork = type.method<SetNetwork>("SetIscsiNicConfigBrief");
-        const auto setAddress = lookUpAddressSetter(java);
+        const auto setAddress = lookUpIpAddressSetter(java);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};  // if the port does not support IPv6, the IPv6 members remain 0
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
@@ -179,7 +179,7 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
         const auto newRoute = type.constructor<>();
         const auto getters = lookUpAddressGetters(type, ROUTE_ADDRESSES);
         const auto setRoute = type.method<void(TcpIpInfo, TcpIpInfo, TcpIpInfo, jint)>("setRoutingInfo");
-        const auto setAddress = lookUpAddressSetter(java);
+        const auto setAddress = lookUpIpAddressSetter(java);
         const JavaList list = java.wrapList(listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
 

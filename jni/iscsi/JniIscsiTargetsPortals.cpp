@@ -39,8 +39,8 @@ private:
 };
 
 // Runs a native that reads one address from a Java IscsiIpEntity, and passes it to a function of the management API.
-jint callApiWithIpAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
-                          RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
+jint callApiWithIpAddressFromJava(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
+                                  RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto readAddress = AddressReader::checkFrontEndVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
@@ -122,7 +122,7 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
 
 jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
+    return callApiWithIpAddressFromJava(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
 }
 
 // Not supported: always reports that the portal uses neither authentication nor digests, whatever its settings are.
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
         uint8_t state = 0;
         const RM_STATUS status = RM_iSCSI_GetiSNSState(host, port, &state);
         if (status != RM_STATUS_OK) {
-            jniPrint("\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
+            printToStdout("\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
             state = 0;
         }
         list.fill(servers.list->reserved, servers.entries, state);
@@ -184,12 +184,12 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
 
 jint Java_RmApiJni_JniIscsiAddSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_AddiSNSServer);
+    return callApiWithIpAddressFromJava(env, host, port, entity, RM_iSCSI_AddiSNSServer);
 }
 
 jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
+    return callApiWithIpAddressFromJava(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
 }
 
 // Reads whether iSNS is enabled. Stores the result in `portArg`, the Java Mac object of the iSCSI function.

@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
-        const _RM_ISCSI_SESSION_ID session = readSession.readBootSession(info);
-        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readRequestedBootState(value));
+        const _RM_ISCSI_SESSION_ID session = readSession.readBootSessionId(info);
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readWhetherToEnableBooting(value));
     });
 }

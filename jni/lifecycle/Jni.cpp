@@ -43,8 +43,8 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         resetEventQueues();
-        stopCancellingNewRemoteTests();  // since the last unload, each new diagnostic test of a remote port would be
-                                         // cancelled
+        allowNewTestsOnRemoteHosts();  // since the last unload, each new diagnostic test of a remote port would be
+                                       // cancelled
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
     });
@@ -57,12 +57,13 @@ void UnloadRmApi()
         return;
     pauseBatchJobs();         // so that no job begins with a further port during the next steps
     CRM_CancelDiagnostics();  // otherwise a batch job may wait forever for a port on which an endless test is running
-    cancelRemoteTests();
+    cancelTestsOnRemoteHosts();
     cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     releaseAllEventQueues();
-    const auto noMoves = PathMove::waitForMovesAndLock();  // RM_ExitLib() would interrupt the requests of a path move
+    const auto noMoves =
+        PathMove::waitForPathMovesAndLock();  // RM_ExitLib() would interrupt the requests of a path move
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");
     rmapiLibraryLoaded = false;
@@ -70,7 +71,7 @@ void UnloadRmApi()
 
 void Java_RmApiJni_JniUnloadRmApi(JNIEnv* env, jobject)
 {
-    runVoidNative(env, {.trace = NO_TRACE}, [](Java&) { UnloadRmApi(); });
+    runNativeReturningVoid(env, {.trace = NO_TRACE}, [](Java&) { UnloadRmApi(); });
 }
 
 jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
@@ -89,12 +90,12 @@ jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
 
 void Java_RmApiJni_JniNewThread(JNIEnv* env, jobject)
 {
-    runVoidNative(env, {}, [](Java&) { RM_NewThread(); });
+    runNativeReturningVoid(env, {}, [](Java&) { RM_NewThread(); });
 }
 
 void Java_RmApiJni_JniExitThread(JNIEnv* env, jobject)
 {
-    runVoidNative(env, {}, [](Java&) { RM_ThreadExit(); });
+    runNativeReturningVoid(env, {}, [](Java&) { RM_ThreadExit(); });
 }
 
 jint Java_RmApiJni_JniSetJniDebugMode(JNIEnv*, jobject, jint mode)

@@ -55,7 +55,7 @@ void rm_sig_alrm(int) {}
 [[noreturn]] void unloadLibraryAndExit()
 {
     CRM_CancelDiagnostics();  // otherwise a download may wait forever for a port on which an endless test is running
-    TerminationBlocker::waitForAllBlockers();
+    TerminationBlocker::waitUntilNoneExists();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);
@@ -78,7 +78,7 @@ void handleSignals(Descriptor pipe)
     }
 }
 
-bool startSignalThread()
+bool startSignalHandlingThread()
 try {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
@@ -107,7 +107,7 @@ void installSignalHandler(int signal, void (*handler)(int))
 
 bool installSignalHandlers()
 {
-    if (signalPipe < 0 && !startSignalThread())
+    if (signalPipe < 0 && !startSignalHandlingThread())
         return false;
     installSignalHandler(SIGINT, cleanUpAndExit);
     installSignalHandler(SIGTERM, cleanUpAndExit);

@@ -22,7 +22,7 @@ static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
     // the LUNs without masks. Any other failure ends the native.
     constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(ATTRIBUTE_BLOCK_SIZE);
-    requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
+    throwIfFailed(block.read(RM_GetHBAAttributes, path.host, path.port));
     if (!(block.values().findNumber64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
     return std::optional<LunMaskLists>(std::in_place, path, HIGHEST_TOLERATED_STATUS);
@@ -30,12 +30,12 @@ static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 
 // Returns the highest LUN that the native may list. A Linux driver ignores all LUNs above its parameter "max-luns". The
 // list of a virtual port has no limit.
-static jint readHighestLun(const TargetPath& path)
+static jint readHighestSupportedLun(const TargetPath& path)
 {
     constexpr uint32_t LINUX_DRIVERS[] = {LINUX_UP_TO_7, LINUX_FROM_8};
     constexpr jint NO_LIMIT = INT32_MAX;
     uint32_t driver = 0;
-    requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
+    throwIfFailed(RM_GetDriverType(path.host, path.port, &driver));
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
@@ -49,9 +49,9 @@ static jint readHighestLun(const TargetPath& path)
                                          isRepeated = true;
                                          return read(path.host, path.port, buffer, count);
                                      });
-    requireSuccess(params.status);
+    throwIfFailed(params.status);
     for (const RM_DriverParam& param : params.entries)
-        if (textOf(param.name) == "max-luns")
+        if (getTextView(param.name) == "max-luns")
             return jint(param.current);
     return NO_LIMIT;
 }
@@ -99,7 +99,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const std::vector<FcpLun> luns = path.readLuns();
     const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : readMasksIfSupported(path);
     const OasSettings oasSettings(path);
-    const jint highestLun = readHighestLun(path);
+    const jint highestLun = readHighestSupportedLun(path);
     list.fill(luns, [&](const FcpLun& lun) -> jobject {
         const jint number = getLunNumber(lun);
         if (number > highestLun)
@@ -107,7 +107,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
         const jobject info = create();
         setType(info, findLunType(path.readInquiryData(lun), types));
         if (masks) {
-            masks->fillLunInfo(setMasked, info, lun);
+            masks->passMaskStateToJava(setMasked, info, lun);
             setMaskable(info, number != 0 || masks->isLunZeroMaskable());  // some hosts refuse to mask LUN 0
         }
         const auto [state, priority] = oasSettings.getSetting(lun);
@@ -214,7 +214,7 @@ static RM_STATUS passLunDescriptionToJava(Java& java, const TargetPath& path,
     const auto [inquiry, reportedCapacity, deviceName] = readDescription(path, readFcpLun(info));
     const Capacity capacity = reportedCapacity.value_or(Capacity{});
     // The front end expects this message in place of the vendor if the device is a processor, and not a disk or a tape.
-    const std::string_view vendor = inquiry.type() == DEVICE_PROCESSOR ? NO_VENDOR : textOf(inquiry.vendor);
+    const std::string_view vendor = inquiry.type() == DEVICE_PROCESSOR ? NO_VENDOR : getTextView(inquiry.vendor);
     setInfo(info, vendor, inquiry.product, inquiry.revision, capacity.lastBlock, jlong(capacity.blockLength),
             deviceName);
     return RM_STATUS_OK;

@@ -86,7 +86,7 @@ public:
     // empty list after this status, and after RM_STATUS_ERROR (1).
     LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
-    void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
+    void passMaskStateToJava(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
     bool isLunZeroMaskable() const;
 
 private:

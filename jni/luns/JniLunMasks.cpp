@@ -41,7 +41,7 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
 
 // Reports to Java for each of the two lists of masks whether it contains a mask for this LUN. The front end numbers the
 // lists in the reverse order. (What each list means depends on the remote host, see MaskSelector.)
-void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
+void LunMaskLists::passMaskStateToJava(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
     setMasked(lunInfo, isMasked(m_lists[SECOND_LIST].entries, lun), JAVA_SECOND_LIST);
@@ -66,10 +66,10 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 
     // This call only checks that the driver of the port replies. Its type is not used.
     uint32_t driver = 0;
-    requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
+    throwIfFailed(RM_GetDriverType(path.host, path.port, &driver));
     constexpr RM_STATUS TOLERATE_NO_FAILURE = RM_STATUS_OK;
     const LunMaskLists masks(path, TOLERATE_NO_FAILURE);
-    list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, readFcpLun(info)); });
+    list.forEach([&](jobject info) { masks.passMaskStateToJava(setMasked, info, readFcpLun(info)); });
     return RM_STATUS_OK;
 }
 
@@ -108,7 +108,7 @@ enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LU
 // Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not unmasked
 // together. For such a request to unmask, the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the
 // function returns 0, which RM_SetLunMask() refuses.
-static uint32_t findMaskOperation(jint level, bool masked)
+static uint32_t getMaskOperationOrThrow(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {
         jniTrace("  maskLevel: MASK_LEVEL_LUN\n");
@@ -133,8 +133,8 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, target);
         const uint32_t lunCount = level == MASK_LEVEL_LUN ? 1 : 0;  // RM_SetLunMask() expects 0 if it masks all LUNs
-        const RM_STATUS status =
-            RM_SetLunMask(path.host, path.port, path.target, scope, lun, lunCount, findMaskOperation(level, masked));
+        const RM_STATUS status = RM_SetLunMask(path.host, path.port, path.target, scope, lun, lunCount,
+                                               getMaskOperationOrThrow(level, masked));
         jniTrace("  calling RM_SetLunMask(). Status=%d, scope=%d, osLun=%d, lunCount=%d \n", status, scope, lun,
                  lunCount);
         return status;

@@ -55,7 +55,7 @@ std::vector<FcpLun> TargetPath::readLuns() const
         *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));
         return fits ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     });
-    requireSuccess(reply.status);
+    throwIfFailed(reply.status);
 
     std::vector<FcpLun> luns;
     for (size_t offset = SCSI_LUN_LIST_HEADER_SIZE; offset + sizeof(FcpLun) <= reply.entries.size();

@@ -40,7 +40,7 @@ static RM_STATUS writeBootSettings(const PortAddress& address, const BootRecord&
 // Returns true if the port has boot settings of this kind.
 jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject host, jobject port, jint kind)
 {
-    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNativeReturningBool(env, {.trace = NO_TRACE}, [&](Java& java) {
         BootRecord record{kind};
         return readBootSettings(java.readAddress(host, port), record) == RM_STATUS_OK && record.isConfigured();
     });
@@ -49,7 +49,7 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 // Checks that the Java class belongs to the version of the front end that the natives support. In this version, the
 // class has three methods that store all settings of a kind at once. The natives do not call these methods, because
 // BootParamsFiller stores each setting separately.
-static void checkFrontEndVersion(Java& java)
+static void throwIfFrontEndLacksBootMethods(Java& java)
 {
     using Z = jboolean;
     using I = jint;
@@ -63,7 +63,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        checkFrontEndVersion(java);
+        throwIfFrontEndLacksBootMethods(java);
         const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =
@@ -80,7 +80,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
             if (kind == BOOT_X86)
                 setX86(device, x86.TargetWwpn, x86.TargetDid, x86.Lun);
             else if (kind == BOOT_EFI)
-                filler.fillDevice(device, record.efi.BootDevices[index]);
+                filler.copyBootDeviceToJava(device, record.efi.BootDevices[index]);
             else if (kind == BOOT_OPEN_BOOT)
                 setOpenBoot(device, openBoot.TargetWwpn, openBoot.TargetDid, openBoot.Lun, openBoot.EightByteLun,
                             openBoot.TargetId);

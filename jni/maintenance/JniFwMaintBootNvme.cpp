@@ -31,7 +31,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 
         // Fill the boot devices that the port reaches with SCSI commands.
         filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
-            filler.fillDevice(device, settings.Efi.BootDevices[index]);
+            filler.copyBootDeviceToJava(device, settings.Efi.BootDevices[index]);
         });
         // Fill the NVMe boot devices.
         forEachBootDevice(java, getNvmeDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
@@ -73,10 +73,10 @@ static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
 
 // Replaces the address of a boot device if the user has changed it. In this case, the function also clears the device
 // number and the UUID, which the boot code has stored for the previous device.
-static void updateNvmeBootDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
+static void replaceNvmeBootDeviceIfChanged(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
 {
     if (present.NVME_WWPN == entered.NVME_WWPN && present.NVME_WWNN == entered.NVME_WWNN &&
-        present.NameSpaceID == entered.NameSpaceID && textOf(present.SubNQN) == textOf(entered.SubNQN))
+        present.NameSpaceID == entered.NameSpaceID && getTextView(present.SubNQN) == getTextView(entered.SubNQN))
         return;
     present.NVME_WWPN = entered.NVME_WWPN;
     present.NVME_WWNN = entered.NVME_WWNN;
@@ -105,7 +105,7 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         RM_BOOT_PARAMS_EFI_V2 record{.Efi = efi, .Nvme = present.Nvme};
         record.Nvme.NVME_Enable = entered.NVME_Enable;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-            updateNvmeBootDevice(record.Nvme.BootDevices[i], entered.BootDevices[i]);
+            replaceNvmeBootDeviceIfChanged(record.Nvme.BootDevices[i], entered.BootDevices[i]);
         return RM_SetBootParamsEFI_V2(host, port, &record);
     });
 }

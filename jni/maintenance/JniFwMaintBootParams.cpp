@@ -129,7 +129,7 @@ void BootParamsFiller::fillBootDevices(size_t count, Callback<void(jobject, size
     forEachBootDevice(m_java, m_getDevices(m_params), count, fill);
 }
 
-void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const
+void BootParamsFiller::copyBootDeviceToJava(jobject device, const RM_BOOT_DEVICE_EFI& from) const
 {
     m_setEfiDevice(device, from.TargetWwpn, from.TargetDid, from.Lun);
 }
@@ -167,7 +167,7 @@ void BootParamsReader::readAddress(jobject device, Device& to) const
     to.Lun = decltype(to.Lun)(m_getLun(device, ENTERED_VALUE));
 }
 
-void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& record) const
+void BootParamsReader::readBootDeviceFromJava(jobject device, size_t index, BootRecord& record) const
 {
     if (record.kind == BOOT_X86)
         readAddress(device, record.x86.BootDevices[index]);
@@ -192,6 +192,6 @@ BootRecord BootParamsReader::read(jint kind) const
                                                        : get.number(m_params, ENTERED_VALUE);
     }
     forEachBootDevice(m_java, m_getDevices(m_params), getBootDeviceCount(kind),
-                      [&](jobject device, size_t index) { readDevice(device, index, record); });
+                      [&](jobject device, size_t index) { readBootDeviceFromJava(device, index, record); });
     return record;
 }

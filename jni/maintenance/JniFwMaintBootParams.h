@@ -44,7 +44,7 @@ public:
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 
     void fillBootDevices(size_t count, Callback<void(jobject device, size_t index)> fill) const;
-    void fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const;
+    void copyBootDeviceToJava(jobject device, const RM_BOOT_DEVICE_EFI& from) const;
 
 private:
     void storeSettingsInJava(BootRecord& record, size_t firstRow, size_t endRow) const;
@@ -79,7 +79,7 @@ private:
 
     template <typename Device>
     void readAddress(jobject device, Device& to) const;
-    void readDevice(jobject device, size_t index, BootRecord& record) const;
+    void readBootDeviceFromJava(jobject device, size_t index, BootRecord& record) const;
 
     Java& m_java;
     const jobject m_params;

@@ -30,7 +30,7 @@ static Names readNames(const PortAddress& address, jint which)
         if (which != kind && which != ALL_KINDS)
             return;
         names.lastStatus = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
-        requireSuccess(names.lastStatus);
+        throwIfFailed(names.lastStatus);
         names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
@@ -52,7 +52,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
+        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.readAddress(hostArg, portArg), which);
         // If Java has passed an unknown kind, readNames() has not read any names.
@@ -89,11 +89,11 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint changeKind, jboolean isNewThread)
 {
     return runNative(env, {.registersThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
+        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);
-        java.requireNotNull(info);  // the native must not change the names if it cannot store their new status
+        java.throwIfNull(info);  // the native must not change the names if it cannot store their new status
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
         const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(changeKind), &wwnStatus);
         setWwnStatus(info, wwnStatus);

@@ -8,16 +8,16 @@
 
 std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit)
 {
-    java.requireNotNull(bytes);
+    java.throwIfNull(bytes);
     if (length < 0 || length > limit)
         throw JavaFailure{RM_STATUS_ERROR};
     return java.readText(bytes, length).c_str();  // copies the text up to its first NUL
 }
 
-void FailureAction::throwJavaFailure(RM_STATUS status) const
+void FailureAction::printMessageAndThrow(RM_STATUS status) const
 {
     if (message)
-        jniPrint(message, status);
+        printToStdout(message, status);
     if (code != USE_CALL_STATUS)
         throw JavaFailure{code};
     // If the call has succeeded, but its result cannot be used, RM_STATUS_OK must not be returned.
@@ -95,7 +95,7 @@ int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
     int32_t type = 0;
     char version[256];  // RM_IsHostRendlowEnabled() fills this buffer, but no native needs the version
     if (const RM_STATUS failed = RM_IsHostRendlowEnabled(host(), port(), &type, version))
-        onFailure.throwJavaFailure(failed);
+        onFailure.printMessageAndThrow(failed);
     return type;
 }
 
@@ -105,9 +105,10 @@ static uint32_t readEntryCount(Callback<RM_STATUS(int32_t*)> countEntries, const
 {
     int32_t count = 0;
     const RM_STATUS failed = countEntries(&count);
-    // If only the number is invalid, `failed` is RM_STATUS_OK. throwJavaFailure() then returns RM_STATUS_ERROR instead.
+    // If only the number is invalid, `failed` is RM_STATUS_OK. printMessageAndThrow() then returns RM_STATUS_ERROR
+    // instead.
     if (failed || uint32_t(count) > MAX_DRIVER_ENTRIES)
-        onFailure.throwJavaFailure(failed);
+        onFailure.printMessageAndThrow(failed);
     return uint32_t(count);
 }
 
@@ -119,7 +120,7 @@ try {
     return fetchList(entries, {.firstCapacity = capacity, .retryCodes = {}, .countOffset = countOffset}, read);
 } catch (const std::bad_alloc&) {
     if (noMemoryMessage)
-        jniPrint(noMemoryMessage, int(capacity));
+        printToStdout(noMemoryMessage, int(capacity));
     throw;
 }
 
@@ -145,10 +146,10 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
 }
 
 // Ends the native if `result` contains a failure. Otherwise returns the paths in `result`.
-static Paths requireSuccessfulRead(PathsResult result, const FailureAction& onFailure)
+static Paths getPathsOrThrow(PathsResult result, const FailureAction& onFailure)
 {
     if (result.status)
-        onFailure.throwJavaFailure(result.status);
+        onFailure.printMessageAndThrow(result.status);
     return std::move(result.paths);
 }
 
@@ -163,16 +164,17 @@ std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFail
                                           onListFailure.noMemoryMessage,
                                           [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
     if (read.status)
-        onListFailure.throwJavaFailure(read.status);
+        onListFailure.printMessageAndThrow(read.status);
     return Routes(read.entries.begin(), read.entries.end());
 }
 
-Routes RendlowDriver::readRoutesOrFail(const FailureAction& onCountFailure, const FailureAction& onListFailure,
-                                       const FailureAction& onNoRoutes) const
+Routes RendlowDriver::readMultipathRoutesOrThrow(const FailureAction& onCountFailure,
+                                                 const FailureAction& onListFailure,
+                                                 const FailureAction& onNoRoutes) const
 {
     std::optional<Routes> routes = readRoutes(onCountFailure, onListFailure);
     if (!routes)  // both calls have succeeded, but the driver has no routes
-        onNoRoutes.throwJavaFailure();
+        onNoRoutes.printMessageAndThrow();
     return std::move(*routes);
 }
 
@@ -182,12 +184,12 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
                      [&](mplPathList* list) { return call(RM_mplGetPathList, list); });
 }
 
-Paths RendlowDriver::readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure) const
+Paths RendlowDriver::readValidPathsOrThrow(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
-    Paths paths = requireSuccessfulRead(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
+    Paths paths = getPathsOrThrow(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);  // removes invalid paths
     if (paths.empty())
-        onFailure.throwJavaFailure();
+        onFailure.printMessageAndThrow();
     return paths;
 }
 
@@ -198,7 +200,7 @@ Paths RendlowDriver::readFreePaths() const
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return requireSuccessfulRead(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
+    return getPathsOrThrow(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
 PathsResult RendlowDriver::readExportedPaths(FirstCall firstCall, uint32_t maxCount) const
@@ -224,5 +226,5 @@ Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths wh
                                      const FailureAction& onFailure) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };
-    return requireSuccessfulRead(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
+    return getPathsOrThrow(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
 }

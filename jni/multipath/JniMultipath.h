@@ -116,7 +116,7 @@ struct FailureAction {
     const char* noMemoryMessage = nullptr;
 
     // Prints the message, and throws a JavaFailure, which ends the native. `status` is the status of the failed call.
-    [[noreturn]] void throwJavaFailure(RM_STATUS status = RM_STATUS_OK) const;
+    [[noreturn]] void printMessageAndThrow(RM_STATUS status = RM_STATUS_OK) const;
 };
 
 // These actions print nothing. The native returns RM_STATUS_ERROR, or the status of the failed call.
@@ -166,18 +166,18 @@ public:
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
-    // The following functions read lists from the driver. Only the result of readValidPaths() contains no invalid
-    // entries. The other lists can also contain entries that the driver has not marked as valid.
+    // The following functions read lists from the driver. Only the result of readValidPathsOrThrow() contains no
+    // invalid entries. The other lists can also contain entries that the driver has not marked as valid.
 
     // Reads all routes. Returns nothing if the driver has no routes.
     std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
                                      const FailureAction& onListFailure = {}) const;
     // Like readRoutes(), but ends the native if the driver has no routes.
-    Routes readRoutesOrFail(const FailureAction& onCountFailure = {}, const FailureAction& onListFailure = {},
-                            const FailureAction& onNoRoutes = {}) const;
+    Routes readMultipathRoutesOrThrow(const FailureAction& onCountFailure = {}, const FailureAction& onListFailure = {},
+                                      const FailureAction& onNoRoutes = {}) const;
     PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
     // Returns the valid paths of the route. Ends the native if there are none.
-    Paths readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
+    Paths readValidPathsOrThrow(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
     // Reads all exported paths with two calls, because the driver has no function that only counts them. The first call
     // finds out the number of paths, and the second call reads them. If there are more than `maxCount` paths, the
@@ -210,7 +210,7 @@ class PathMove {
 public:
     PathMove();
     // Waits until no native is moving paths. While the caller holds the returned lock, no native can begin a move.
-    static std::unique_lock<std::shared_mutex> waitForMovesAndLock();
+    static std::unique_lock<std::shared_mutex> waitForPathMovesAndLock();
 
 private:
     std::shared_lock<std::shared_mutex> m_lock;
@@ -223,8 +223,8 @@ private:
 // carried out the request although its reply was lost. If the native wanted to create a route, it passes the primary
 // path of this route in `primaryOfNewRoute`. If this path is not free, the function exports nothing, because the driver
 // has either created the route in spite of the failure, or moved no path at all.
-void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
-                                const mplPathEntry* primaryOfNewRoute = nullptr);
+void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
+                                      const mplPathEntry* primaryOfNewRoute = nullptr);
 
 // ---- Finding devices and numbers
 

@@ -51,8 +51,8 @@ try {
                   {.firstCapacity = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
                   [&](RM_BindingList* list) { return RM_GetPersistentBinding(host, port, BINDINGS_CURRENT, list); });
     if (bindings.status) {
-        jniPrint("\nverifyPathPersistentBinding: Error: bad status back from RM_GetPersistentBinding = %x.\n",
-                 bindings.status);
+        printToStdout("\nverifyPathPersistentBinding: Error: bad status back from RM_GetPersistentBinding = %x.\n",
+                      bindings.status);
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
     const auto binding = std::ranges::find(bindings.entries, target, &RM_NodeInfoEntry::targetID);
@@ -88,11 +88,11 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
 }
 
 // Ends the native if the target of the path is not bound to its WWPN. `operation` appears in the message.
-static void requireBindingToWwpn(const RendlowDriver& driver, const std::string& path, const char* operation)
+static void throwIfTargetNotBoundToWwpn(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
     constexpr int FIRST_PATH = 0;  // the natives of this file receive only one path
     if (const jint failure = verifyPathPersistentBinding(driver, path, FIRST_PATH)) {
-        jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, failure);
+        printToStdout("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, failure);
         throw JavaFailure{failure};
     }
 }
@@ -102,7 +102,7 @@ static void requireBindingToWwpn(const RendlowDriver& driver, const std::string&
 namespace {
 
 struct Moves {
-    std::mutex gate;               // waitForMovesAndLock() holds this mutex while it waits, so that no new move begins
+    std::mutex gate;  // waitForPathMovesAndLock() holds this mutex while it waits, so that no new move begins
     std::shared_mutex inProgress;  // each move holds this mutex in shared mode until it has finished
 };
 
@@ -110,7 +110,7 @@ constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;
 
 // A move needs a shared lock. A unique lock waits until all moves have finished, and prevents new moves.
 template <typename Lock>
-Lock lockMoves()
+Lock lockPathMoves()
 {
     // A thread that waits for its unique lock holds `gate`. So no new move can begin in the meantime.
     const std::lock_guard gate(gMoves.get().gate);
@@ -119,18 +119,18 @@ Lock lockMoves()
 
 }  // namespace
 
-PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
+PathMove::PathMove() : m_lock(lockPathMoves<decltype(m_lock)>())
 {
     // exit() calls the registered functions in the reverse order of their registration. This function is registered at
     // the first move, and so exit() calls it before it closes the network connections, which the moves need. release()
     // leaves the mutex locked, so that no further move can begin.
-    [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForMovesAndLock().release(); });
+    [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForPathMovesAndLock().release(); });
 }
 
-// lockMoves() returns a unique lock here. Such a lock waits until all moves have finished.
-std::unique_lock<std::shared_mutex> PathMove::waitForMovesAndLock()
+// lockPathMoves() returns a unique lock here. Such a lock waits until all moves have finished.
+std::unique_lock<std::shared_mutex> PathMove::waitForPathMovesAndLock()
 {
-    return lockMoves<std::unique_lock<std::shared_mutex>>();
+    return lockPathMoves<std::unique_lock<std::shared_mutex>>();
 }
 
 // Reads the free paths to a device. Returns an empty list if they cannot be read.
@@ -144,8 +144,8 @@ try {
 
 // `paths` are the paths that the native wanted to move: from a route to the operating system (which means to export
 // them), or in the other direction. `primaryOfNewRoute` is null unless the native wanted to create a route.
-void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
-                                const mplPathEntry* primaryOfNewRoute)
+void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
+                                      const mplPathEntry* primaryOfNewRoute)
 {
     // The operating system of the remote host uses exported paths directly, but it cannot use free paths. So find the
     // paths that are free now, and export them.
@@ -182,7 +182,7 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
                                      .primary = {paths[0].pathId, paths[0].validationId}};
     const RM_STATUS failed = driver.call(RM_mplCreateRoute, PathList(paths[0].pathId, paths), &control);
     if (failed)
-        jniPrint("\nCreateRoute: Error: back from RM_mplCreateRoute; status = %d.\n", failed);
+        printToStdout("\nCreateRoute: Error: back from RM_mplCreateRoute; status = %d.\n", failed);
     return failed;
 }
 
@@ -198,32 +198,32 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         constexpr FailureAction ON_LIST_FAILURE = {
             .noMemoryMessage =
                 "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
         // target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && bindingsToCheck >= 1)
-            requireBindingToWwpn(driver, text, "CreateRoute");
+            throwIfTargetNotBoundToWwpn(driver, text, "CreateRoute");
         const uint32_t count = driver.countPaths(driver.selectedDevice(), RendlowDriver::EXPORTED, ON_COUNT_FAILURE);
         Paths paths = driver.readDevicePaths(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
         mpFilterPathList(paths);  // removes invalid paths
         // Java can also pass only the beginning of a path's text.
         const mplPathEntry* first = findPathByPrefix(paths, text);
         if (!first) {
-            jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
+            printToStdout("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
         // The route gets all of these paths, up to the limit of createRoute(). But a route can only be created from
         // free paths. So import the exported paths first, which makes them free.
         const PathMove delaysProcessEnd;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
-            exportPathsAfterFailedMove(driver, driver.selectedDevice(), paths, first);
+            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
             return RM_STATUS_ERROR;
         }
         const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
         if (status != RM_STATUS_OK)
-            exportPathsAfterFailedMove(driver, driver.selectedDevice(), paths, first);
+            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
         return status;
     });
 }
@@ -244,7 +244,7 @@ struct ExtendableRoute {
 // native returns RM_STATUS_ERROR.
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
-    for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
+    for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
         Paths paths = driver.readRoutePaths(route).paths;
         mpFilterPathList(paths);  // removes invalid paths
         if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.selectedDeviceText())
@@ -259,8 +259,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 // Imports an exported path: the operating system then no longer uses the path, and the path is free. Returns the list
 // with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if the path could not be imported. Both
 // the list and its path contain the identifier of the route's device.
-static std::optional<PathList> importPathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
-                                               mplPathEntry path)
+static std::optional<PathList> importPathFromHost(const RendlowDriver& driver, const ExtendableRoute& route,
+                                                  mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
         return std::nullopt;
@@ -270,8 +270,8 @@ static std::optional<PathList> importPathToAdd(const RendlowDriver& driver, cons
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
 // there is no such path. This list begins with the identifier of the route, as the documentation of
-// RM_mplAddPathListToRoute() requires. The list of importPathToAdd() begins with the identifier of the route's device
-// instead.
+// RM_mplAddPathListToRoute() requires. The list of importPathFromHost() begins with the identifier of the route's
+// device instead.
 static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
                                                  const std::string& text, decltype(findPath)* find)
 {
@@ -295,7 +295,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
     mpFilterPathList(exported);  // removes invalid paths
     const mplPathEntry* const exportedPath = findPath(exported, text);
     const PathMove delaysProcessEnd;
-    std::optional<PathList> pathToAdd = exportedPath ? importPathToAdd(driver, route, *exportedPath) : std::nullopt;
+    std::optional<PathList> pathToAdd = exportedPath ? importPathFromHost(driver, route, *exportedPath) : std::nullopt;
     // The path can also be free. This is even possible after a failed import, if only the reply to the request was
     // lost.
     if (!pathToAdd)
@@ -304,7 +304,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
         return RM_STATUS_ERROR;
     const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *pathToAdd);
     if (exportedPath && status != RM_STATUS_OK)
-        exportPathsAfterFailedMove(driver, route.device, {*exportedPath});
+        exportPathsToHostAfterFailedMove(driver, route.device, {*exportedPath});
     return status;
 }
 
@@ -312,13 +312,13 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
         // target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
-            requireBindingToWwpn(driver, text, "AddPathToRoute");
+            throwIfTargetNotBoundToWwpn(driver, text, "AddPathToRoute");
         return addPathToRoute(driver, findRouteOfSelectedDevice(driver), text);
     });
 }

@@ -23,11 +23,11 @@ jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostAr
 }
 
 // Finds the value of a parameter. If there are several parameters with this name, the function returns the last value.
-static std::optional<uint32_t> findParameter(std::span<const mplCfgParamEntry> parameters, std::string_view name)
+static std::optional<uint32_t> findParameterValue(std::span<const mplCfgParamEntry> parameters, std::string_view name)
 {
     std::optional<uint32_t> value;
     for (const mplCfgParamEntry& parameter : parameters)
-        if (textOf(parameter.name) == name)
+        if (getTextView(parameter.name) == name)
             value = parameter.value;
     return value;
 }
@@ -37,15 +37,15 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setIntervals = java.method<void(jint, jint)>(RESULT_CLASS, "SetMpHeartbeatIntervals");
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
 
         mplCfgParamEntry parameters[MPL_MAX_CFG_PARAMS] = {};
         uint32_t count = MPL_MAX_CFG_PARAMS;
         if (RM_mplGetCfgParam(driver.host(), driver.port(), parameters, &count) != RM_STATUS_OK ||
             count > MPL_MAX_CFG_PARAMS)
             return RM_STATUS_ERROR;
-        const auto interval = findParameter({parameters, count}, "hbeat-interval");
-        const auto maxFailures = findParameter({parameters, count}, "hbeat-fail");
+        const auto interval = findParameterValue({parameters, count}, "hbeat-interval");
+        const auto maxFailures = findParameterValue({parameters, count}, "hbeat-fail");
         if (!interval || !maxFailures)
             return RM_STATUS_ERROR;
         setIntervals(holder, *interval, *maxFailures);
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint maxFailures)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        return RendlowDriver(java.readWwnBytes(port))
+        return RendlowDriver(java.readWwnFromBytes(port))
             .call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(maxFailures));
     });
 }

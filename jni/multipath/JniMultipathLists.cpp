@@ -38,7 +38,7 @@ std::string mpFormatDevId(const mplIdentifier& id)
                 return formatUpperCaseHex(id.value, std::min<size_t>(id.idLength, sizeof id.value));
             [[fallthrough]];  // all other names are texts
         case MPL_ID_TEXT:
-            return std::string(textOf(id.value));
+            return std::string(getTextView(id.value));
         case MPL_ID_WWN:
         case MPL_ID_WWN_2:
             return formatUpperCaseHex(id.value, sizeof(HBA_NAME));

@@ -22,7 +22,7 @@ static std::optional<mplIdentifier> findDeviceOfPath(const Paths& paths, std::st
 static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driver, std::string_view text)
 {
     for (const mplRouteEntry& route :
-         driver.readRoutesOrFail({.message = "\nERROR: GetValidationId:  back from route count."})) {
+         driver.readMultipathRoutesOrThrow({.message = "\nERROR: GetValidationId:  back from route count."})) {
         const auto [failed, paths] = driver.readRoutePaths(route, NO_PATH_MEMORY_MESSAGE);
         if (failed)
             continue;
@@ -84,8 +84,8 @@ RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port
         return failed;
     const auto name = block.values().findText(OSDeviceName);
     if (!name)
-        jniPrint("ERROR: RM_GetPortAttributes: RM_GetAttributeValue call failed for Attribute ID %x (%d)\n",
-                 OSDeviceName, RM_STATUS_ERROR_INVALID_ARG);
+        printToStdout("ERROR: RM_GetPortAttributes: RM_GetAttributeValue call failed for Attribute ID %x (%d)\n",
+                      OSDeviceName, RM_STATUS_ERROR_INVALID_ARG);
     return name && parseHostNumber(*name, number) ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
 }
 
@@ -116,8 +116,8 @@ std::string findUdevName(const RendlowDriver& driver, const Paths& paths)
         const auto address = findScsiAddress(driver, path);
         char name[UDEV_NAME_SIZE] = {};
         if (address && RM_getUdevDeviceName(driver.host(), path.port, address->c_str(), name) == RM_STATUS_OK &&
-            textOf(name).size() >= MIN_NAME_LENGTH)
-            return std::string(textOf(name));
+            getTextView(name).size() >= MIN_NAME_LENGTH)
+            return std::string(getTextView(name));
     }
     return "";
 }

@@ -9,23 +9,23 @@
 //
 // Before it finds the path, the function prints "bad pathId passed in by user" for each path whose text has another
 // length. This message is misleading, because `text` can still be correct. But the output of natives must not change.
-static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
+static mplPathEntry findPathOrThrow(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
         const std::string name = mpFormatDevId(path.pathId);
         if (name.size() != text.size() || text.size() > MAX_PATH_TEXT_LENGTH)
-            jniPrint("\nError: bad pathId passed in by user.");
+            printToStdout("\nError: bad pathId passed in by user.");
         else if (name == text)
             return path;
     }
-    jniPrint("\nError: no matching paths for route %s.\n", routeText.c_str());
+    printToStdout("\nError: no matching paths for route %s.\n", routeText.c_str());
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
 static mplPathStatus readPathStatus(const RendlowDriver& driver, const mplPathEntry& path)
 {
     mplPathStatus status{.size = sizeof status};
-    requireSuccess(driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status));
+    throwIfFailed(driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status));
     return status;
 }
 
@@ -35,21 +35,21 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setStatus = java.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpPathStatus");
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
-        const Routes routes = driver.readRoutesOrFail();
+        const Routes routes = driver.readMultipathRoutesOrThrow();
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
-            jniPrint("\nerror back from retrieveRouteIdIndex.");
+            printToStdout("\nerror back from retrieveRouteIdIndex.");
             return RM_STATUS_ERROR;
         }
         const Paths paths =
-            driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
-                                                      "\nnumber of paths for this route = 0.\n"});
-        // The last argument of findPathOrFail() only appears in its message. It stands for the text of the route, but
+            driver.readValidPathsOrThrow(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
+                                                             "\nnumber of paths for this route = 0.\n"});
+        // The last argument of findPathOrThrow() only appears in its message. It stands for the text of the route, but
         // this native receives only the text of the path.
-        const mplPathEntry path = findPathOrFail(paths, text, text);
+        const mplPathEntry path = findPathOrThrow(paths, text, text);
         const mplPathStatus status = readPathStatus(driver, path);
         // The multipath driver defines what the four counters and the other five values mean.
         const auto& counters = status.counters;
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
 
 // Changes one item of the status. Item 1 is the state of the path. The items 2, 4, 8 and 16 are its counters, which can
 // only be set to 0.
-static void changeStatusItem(mplPathStatus& status, jint item, bool isEnabled)
+static void changeStateOrResetCounter(mplPathStatus& status, jint item, bool isEnabled)
 {
     constexpr uint32_t ENABLED = 1, DISABLED = 5;
     status.item = uint32_t(item);
@@ -78,25 +78,25 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
                                       jint keyLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        RendlowDriver driver(java.readWwnBytes(port));
+        RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string pathText = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string deviceText = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
 
-        const Routes routes =
-            driver.readRoutesOrFail(RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
+        const Routes routes = driver.readMultipathRoutesOrThrow(
+            RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
         // The front end can also pass the text of a path here. Then the device that was selected before remains
         // selected.
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
-            jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
+            printToStdout("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
             return RM_STATUS_ERROR;
         }
-        const Paths paths =
-            driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
-        const mplPathEntry path = findPathOrFail(paths, pathText, deviceText);
+        const Paths paths = driver.readValidPathsOrThrow(
+            *route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
+        const mplPathEntry path = findPathOrThrow(paths, pathText, deviceText);
         mplPathStatus status = readPathStatus(driver, path);
-        changeStatusItem(status, item, value);
+        changeStateOrResetCounter(status, item, value);
         return driver.call(RM_mplSetPathStatus, &path.pathId, &path.validationId, &status);
     });
 }
@@ -120,18 +120,18 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setInfo =
             java.method<void(String, String, String, jint, jint, jint, jint)>(RESULT_CLASS, "SetTargetMpPathInfo");
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
 
-        const Routes routes = driver.readRoutesOrFail();
+        const Routes routes = driver.readMultipathRoutesOrThrow();
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
-            jniPrint(" error getting path info for path  %s.\n", text.c_str());
+            printToStdout(" error getting path info for path  %s.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
         const auto [failed, paths] = driver.readRoutePaths(*route, NO_PATH_MEMORY_MESSAGE);
         if (failed)  // then `paths` is empty, so readPathInfo() finds nothing, and the native fails
-            jniPrint("error getting path list for path  %s.\n", text.c_str());
+            printToStdout("error getting path list for path  %s.\n", text.c_str());
         const std::optional<mplPathInfo> info = readPathInfo(driver, paths, text);
         if (!info)
             return RM_STATUS_ERROR;
@@ -149,11 +149,11 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
                                             jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // The path can belong to any route of the host, and not only to the route of the selected device.
-        for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
+        for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
             Paths paths = driver.readRoutePaths(route).paths;
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
@@ -166,7 +166,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
                 if (status == RM_STATUS_OK)
                     status = driver.call(RM_mplExportPaths, list);
                 if (status != RM_STATUS_OK)
-                    exportPathsAfterFailedMove(driver, path->validationId, {*path});
+                    exportPathsToHostAfterFailedMove(driver, path->validationId, {*path});
                 return status;
             }
         }
@@ -188,7 +188,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         return exportOrImportPath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
     });
@@ -199,7 +199,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         auto [failed, paths] =
             driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH, MAX_DRIVER_ENTRIES);

@@ -7,15 +7,15 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
                                     jint nameLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
-        Routes routes = driver.readRoutesOrFail();
+        Routes routes = driver.readMultipathRoutesOrThrow();
         mpFilterRouteList(routes);  // removes invalid routes
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route) {
             if (!routes.empty())
-                jniPrint("\nerror: unknown RouteId = %s.\n", name.c_str());
+                printToStdout("\nerror: unknown RouteId = %s.\n", name.c_str());
             return RM_STATUS_ERROR;
         }
         auto [failed, paths] = driver.readRoutePaths(*route);
@@ -32,9 +32,9 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         if (status == RM_STATUS_OK)
             status = driver.call(RM_mplExportPaths, list);
         else
-            jniPrint("\nError: back from RM_mplDeleteRoute; status = %d.\n", status);
+            printToStdout("\nError: back from RM_mplDeleteRoute; status = %d.\n", status);
         if (status != RM_STATUS_OK)
-            exportPathsAfterFailedMove(driver, device, paths);
+            exportPathsToHostAfterFailedMove(driver, device, paths);
         return status;
     });
 }
@@ -42,12 +42,12 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
 // ---- The control record
 
 // Reads the control record. Members that a record of this type does not use contain zeros.
-static mplRouteControl readRouteControl(const RendlowDriver& driver, const mplRouteEntry& route,
-                                        const FailureAction& onFailure)
+static mplRouteControl readRouteControlSettings(const RendlowDriver& driver, const mplRouteEntry& route,
+                                                const FailureAction& onFailure)
 {
     mplRouteControl control{.set = {}};
     if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
-        onFailure.throwJavaFailure(failed);
+        onFailure.printMessageAndThrow(failed);
     return control;
 }
 
@@ -59,16 +59,16 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         constexpr FailureAction ON_ROUTE_FAILURE = {.code = 5};
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpRouteCntrl");
-        RendlowDriver driver(java.readWwnBytes(port));
+        RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
 
-        const Routes routes = driver.readRoutesOrFail();
+        const Routes routes = driver.readMultipathRoutesOrThrow();
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route)
-            ON_ROUTE_FAILURE.throwJavaFailure();
-        const mplRouteControl control = readRouteControl(driver, *route, ON_ROUTE_FAILURE);
+            ON_ROUTE_FAILURE.printMessageAndThrow();
+        const mplRouteControl control = readRouteControlSettings(driver, *route, ON_ROUTE_FAILURE);
         // The multipath driver defines what its six options mean. A set of paths has eight slots, but the Java method
         // only has arguments for the first three. They stand before the last option.
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
@@ -86,7 +86,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 //
 // Normally, only one of the three EXCLUSIVE_OPTIONS is on: if one of them receives the value 1, the function also
 // switches off the other two. To combine these options, a caller can switch them on with another odd value, such as 3.
-static void changeRouteOption(mplRouteControl& control, jint setting, jint value)
+static void changeMultipathRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
     constexpr struct Option {
@@ -105,7 +105,7 @@ static void changeRouteOption(mplRouteControl& control, jint setting, jint value
 // Changes the control record so that the route uses a set of paths. If the record already has such a set, the function
 // marks `slot` as used, and does not change the other slots. Otherwise it stores all paths of the route in the set. In
 // both cases, the path count of the set becomes the number of all valid paths of the route.
-static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint slot)
+static void changeRouteToUsePathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {
         control.set = {};
@@ -115,7 +115,7 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
     } else if (slot >= 0 && slot < MPL_MAX_PATHS) {
         control.set.slots[slot].slotInUse = 1;
     } else {
-        jniPrint("\nError: bad route path # passed in = %d.\n", slot);
+        printToStdout("\nError: bad route path # passed in = %d.\n", slot);
         throw JavaFailure{RM_STATUS_ERROR};
     }
     control.set.pathCount = uint32_t(paths.size());
@@ -123,17 +123,17 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
 
 // Changes the type of a route's control record, which says how the route uses its paths. With the type
 // MPL_CONTROL_ONE_PATH, the record contains a primary path. With the type MPL_CONTROL_PATH_SET, it contains a set of
-// eight slots, and each used slot contains a path. `slot` is the index of a slot (see changeToPathSet()).
+// eight slots, and each used slot contains a path. `slot` is the index of a slot (see changeRouteToUsePathSet()).
 static void changeRouteControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
                                    jint type, jint slot)
 {
     constexpr FailureAction ON_PATHS_FAILURE = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
                                                 .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
     if (type == MPL_CONTROL_ONE_PATH) {
-        const mplPathEntry first = driver.readValidPaths(route, ON_PATHS_FAILURE).front();
+        const mplPathEntry first = driver.readValidPathsOrThrow(route, ON_PATHS_FAILURE).front();
         control.primary = {first.pathId, first.validationId};
     } else if (type == MPL_CONTROL_PATH_SET) {
-        changeToPathSet(control, driver.readValidPaths(route, ON_PATHS_FAILURE), slot);
+        changeRouteToUsePathSet(control, driver.readValidPathsOrThrow(route, ON_PATHS_FAILURE), slot);
     }
     control.controlType = uint32_t(type);
 }
@@ -143,25 +143,25 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         if (nameLength > MAX_NAME_LENGTH)  // readTextArgument() then ends the native
-            jniPrint("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
+            printToStdout("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
         const Routes routes =
-            driver.readRoutesOrFail({.message = "\nError: Unable to get count of routes; status = %x.\n"},
-                                    {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
-                                     .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."},
-                                    {.message = "\nERROR: No routes configured on the specified platform."});
+            driver.readMultipathRoutesOrThrow({.message = "\nError: Unable to get count of routes; status = %x.\n"},
+                                              {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
+                                               .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."},
+                                              {.message = "\nERROR: No routes configured on the specified platform."});
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route)
             return RM_STATUS_ERROR;
-        mplRouteControl control =
-            readRouteControl(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
+        mplRouteControl control = readRouteControlSettings(
+            driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
         if (setting == CONTROL_TYPE)
             changeRouteControlType(control, driver, *route, value, slot);
         else
-            changeRouteOption(control, setting, value);
+            changeMultipathRouteOption(control, setting, value);
         return driver.call(RM_mplSetRouteControl, &route->routeId, &control);
     });
 }
@@ -171,19 +171,19 @@ jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray por
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint HAS_NO_PRIMARY_PATH = 6;
-        const RendlowDriver driver(java.readWwnBytes(port));
+        const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
-        const Routes routes = driver.readRoutesOrFail();
+        const Routes routes = driver.readMultipathRoutesOrThrow();
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route)
             return RM_STATUS_ERROR;
-        const Paths paths = driver.readValidPaths(*route);
+        const Paths paths = driver.readValidPathsOrThrow(*route);
         const mplPathEntry* path = findPath(paths, text);
         if (!path)
             return RM_STATUS_ERROR;
-        mplRouteControl control = readRouteControl(driver, *route, RETURN_CALL_STATUS);
+        mplRouteControl control = readRouteControlSettings(driver, *route, RETURN_CALL_STATUS);
         if (control.controlType != MPL_CONTROL_ONE_PATH)
             return HAS_NO_PRIMARY_PATH;
         control.primary = {path->pathId, path->validationId};

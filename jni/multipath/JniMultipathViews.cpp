@@ -20,7 +20,7 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 }  // namespace
 
 // Reads all paths that belong to no route. If the exported paths cannot be read, their list is empty.
-static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
+static UnroutedPaths readPathsWithoutRoute(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(),
                            driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH).paths};
@@ -49,7 +49,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         const JavaClass type = java.lookUpClass(RESULT_CLASS);
         const auto setRoutes = type.method<void(jint, jint, String)>("SetPlatformMpRouteInfo");
         const auto setPaths = type.method<SetUnroutedPaths>("SetTargetMpPlatPathListInfo");
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
         const RendlowDriver driver(java.readAddress(host, port));
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
@@ -59,7 +59,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         } else {
             setRoutes(holder, platform, 0, NOTHING);
         }
-        passUnroutedPathsToJava(setPaths, holder, platform, readUnroutedPaths(driver));
+        passUnroutedPathsToJava(setPaths, holder, platform, readPathsWithoutRoute(driver));
         return RM_STATUS_OK;
     });
 }
@@ -91,14 +91,14 @@ public:
         m_setRoute = type.method<SetRoute>("SetMpRouteInfo");
         m_setUdevName = type.method<void(String)>("setUdevName");
         m_setUnroutedPaths = type.method<SetUnroutedPaths>("SetMpRoutePathInfo");
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
     }
 
     // Passes the routes and paths of the selected device to Java.
     void show(const RendlowDriver& driver, int32_t platform) const
     {
         passRouteToJava(driver, platform);
-        UnroutedPaths unrouted = readUnroutedPaths(driver);
+        UnroutedPaths unrouted = readPathsWithoutRoute(driver);
         for (Paths* paths : {&unrouted.free, &unrouted.exported})
             std::erase_if(*paths, [&](const auto& path) {
                 return mpFormatDevId(path.validationId) != driver.selectedDeviceText();
@@ -125,7 +125,7 @@ private:
         if (!route)
             return set(m_style.nameWithoutRoute, 0, m_style.pathsWithoutRoute, 0);
 
-        const Paths paths = driver.readValidPaths(*route);
+        const Paths paths = driver.readValidPathsOrThrow(*route);
         passUdevNameToJava(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
         set(mpFormatDevId(route->routeId), paths.size(), formatPathNames(paths), findPrimaryPath(paths));
     }
@@ -166,7 +166,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const DeviceView view(java, holder, STYLE_OF_ROUTE_CONFIG);
-        RendlowDriver driver(java.readWwnBytes(port));
+        RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
@@ -177,8 +177,8 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
 }
 
 // Returns the text of a path to a LUN, in the format of this platform.
-static std::string formatPath(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target, jint targetNumber,
-                              jint lun)
+static std::string formatPathForPlatform(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target,
+                                         jint targetNumber, jint lun)
 {
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
@@ -199,14 +199,14 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, STYLE_OF_TARGET_ROUTE_INFO);
-        const HBA_NAME target = java.readWwnBytes(targetArg);
+        const HBA_NAME target = java.readWwnFromBytes(targetArg);
         RendlowDriver driver(java.readAddress(host, port));
         if (onlySelectHost)
             return RM_STATUS_ERROR;
 
         const int32_t platform = driver.readPlatformType(
             {RM_STATUS_ERROR_NOT_SUPPORTED, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
-        const std::string path = formatPath(driver, platform, target, targetNumber, lun);
+        const std::string path = formatPathForPlatform(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
         // GetValidationId() returns 0 if it has found the device. Search first in the routes, and then among the
         // exported paths.
@@ -226,16 +226,16 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint MAX_LENGTH = 256;  // of the path's text, in characters
         const auto setIndication = java.method<void(jint)>(RESULT_CLASS, "SetMpPathRouteIndication");
-        RendlowDriver driver(java.readWwnBytes(port));
+        RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
 
         const Paths exported = driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);
         if (!path) {
-            jniPrint("\nERROR: DEBUG: unable to match lun with MP API validation ID.");
+            printToStdout("\nERROR: DEBUG: unable to match lun with MP API validation ID.");
             return UNKNOWN_DEVICE;
         }
         driver.selectDevice(path->validationId);
@@ -254,13 +254,13 @@ static jint passUdevNameOfAddressToJava(Java& java, const char* holderClass, con
 {
     constexpr jint MAX_ADDRESS_LENGTH = 16;  // in characters
     const auto setUdevName = java.method<void(String)>(holderClass, "setUdevName");
-    const RendlowDriver driver(java.readWwnBytes(port));
+    const RendlowDriver driver(java.readWwnFromBytes(port));
     const std::string address = readTextArgument(java, addressArg, addressLength, MAX_ADDRESS_LENGTH);
 
     char name[UDEV_NAME_SIZE] = {};
     const bool isFound = driver.readPlatformType(onDriverFailure) == PLATFORM_UDEV &&
                          RM_getUdevDeviceName(driver.host(), driver.port(), address.c_str(), name) == RM_STATUS_OK;
-    setUdevName(holder, isFound ? textOf(name) : NOTHING);
+    setUdevName(holder, isFound ? getTextView(name) : NOTHING);
     return isFound ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 

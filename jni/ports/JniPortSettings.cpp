@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
             return RM_STATUS_ERROR;
         // If the fabric has three levels, they are low, medium and high. If it has fewer, the first level is medium.
         const uint32_t first = priorities.levelCount == std::size(priorities.levels) ? LOW : MEDIUM;
-        java.wrapList(getRanges(info)).createElements(priorities.levelCount, [&](size_t index) {
+        java.wrapList(getRanges(info)).createAndInsertElements(priorities.levelCount, [&](size_t index) {
             const jobject range = newRange();
             // The two bytes of a level are the limits of its range.
             setRange(range, jbyte(priorities.levels[index] >> 8), jbyte(priorities.levels[index]), jint(first + index));
@@ -162,7 +162,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
 // Returns true if the driver can permanently store the priority of a single port. Returns false if the type of the
 // driver cannot be read. No driver for Linux can store this priority, so the function returns false for all ports of
 // this host.
-static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
+static bool canDriverStorePortPriority(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t TYPES_WITH_STORED_PRIORITY[] = {0, 2, 12};  // RM_DriverType has no names for these types
     uint32_t type = 0;
@@ -176,7 +176,7 @@ jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = java.readAddress(hostArg, portArg);
         char request[64];
         snprintf(request, sizeof request, "VOzudPriority=0x%llx", static_cast<unsigned long long>(priority));
-        const int flags = canStorePriorityOfPort(host, port) ? SET_PARAM_PERMANENT : 0;
+        const int flags = canDriverStorePortPriority(host, port) ? SET_PARAM_PERMANENT : 0;
         return RM_SetDriverParam(host, port, request, flags);
     });
 }

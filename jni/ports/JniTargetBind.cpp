@@ -155,15 +155,16 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
 
 // Returns the state of a SCSI target. Other targets, such as NVMe targets, must not be listed. Java receives
 // NODE_UNBOUND even if the target has a binding: only JniGetPersistentBindings() lists bindings.
-static std::optional<BindingState> getNodeState(const RM_NodeInfoEntry& node)
+static std::optional<BindingState> getStateOfScsiTarget(const RM_NodeInfoEntry& node)
 {
     return node.nodeState & NODE_STATE_FCP ? std::optional(BindingState{NODE_UNBOUND, node.nodeState}) : std::nullopt;
 }
 
 jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean isNewThread)
 {
-    return runNative(env, {.registersThread = isNewThread},
-                     [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, getNodeState); });
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
+        return listTargets(java, host, port, list, RM_GetAllNodeInfo, getStateOfScsiTarget);
+    });
 }
 
 static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_BindingList* buffer)

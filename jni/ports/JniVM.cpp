@@ -14,7 +14,7 @@ using VMHostInfo = Object<"VMHostInfo">;
 // Returns the text in a field of type wchar_t. The text consists of single bytes, because hosts send it in this form,
 // and the management library does not convert it.
 template <size_t N>
-static std::string_view getCharText(const wchar_t (&field)[N])
+static std::string_view getSingleByteText(const wchar_t (&field)[N])
 {
     const char* bytes = reinterpret_cast<const char*>(field);
     return {bytes, strnlen(bytes, sizeof field)};
@@ -22,7 +22,7 @@ static std::string_view getCharText(const wchar_t (&field)[N])
 
 // Prepares the Java list that receives the result. If the class ArrayList does not exist, the native ends with
 // BRIDGE_NO_METHOD, because the front end expects this code from these natives.
-static JavaList lookUpResultList(Java& java, jobject list)
+static JavaList wrapResultList(Java& java, jobject list)
 {
     java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
     return java.wrapList(list);
@@ -38,7 +38,7 @@ constexpr FetchOptions createFetchOptions(uint32_t firstCapacity)
 
 jboolean Java_RmApiJni_JniRunningInVM(JNIEnv* env, jobject)
 {
-    return runBoolNative(env, {.trace = NO_TRACE}, [](Java&) { return RM_RunningInVM() == 1; });
+    return runNativeReturningBool(env, {.trace = NO_TRACE}, [](Java&) { return RM_RunningInVM() == 1; });
 }
 
 // Reads the description of a host that runs virtual machines.
@@ -59,8 +59,8 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
-            (*setInfo)(holder, newInfo(getCharText(record.texts[0]), getCharText(record.texts[1]),
-                                       getCharText(record.texts[2]), newLong(jlong(record.number))));
+            (*setInfo)(holder, newInfo(getSingleByteText(record.texts[0]), getSingleByteText(record.texts[1]),
+                                       getSingleByteText(record.texts[2]), newLong(jlong(record.number))));
         return status;
     });
 }
@@ -73,12 +73,12 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
         // The first request usually only finds out the number of virtual machines. Then fetchList() repeats the request
         // with a buffer for all of them.
         constexpr uint32_t FIRST_CAPACITY = 1;
-        const JavaList list = lookUpResultList(java, listArg);
+        const JavaList list = wrapResultList(java, listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries,
-                  [&](const RM_VM_ID& machine) { return java.make<String>(getCharText(machine.text)); });
+                  [&](const RM_VM_ID& machine) { return java.make<String>(getSingleByteText(machine.text)); });
         return machines.status;
     });
 }
@@ -102,8 +102,8 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         // If this setter throws an exception, the Java code that has called the native must receive the exception.
         constexpr jobject NO_HOST_INFO = nullptr;  // only JniGetVMHostInfo() reads the description of the host
         if (status == RM_STATUS_OK)
-            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getCharText(record.name),
-                                              record.memory, record.state, getCharText(record.guestOs));
+            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getSingleByteText(record.name),
+                                              record.memory, record.state, getSingleByteText(record.guestOs));
         return status;
     });
 }
@@ -126,7 +126,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
     constexpr uint32_t MAX_PORTS = 256;
     constexpr size_t MAX_NAME_LENGTH = 511;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        const JavaList list = lookUpResultList(java, listArg);
+        const JavaList list = wrapResultList(java, listArg);
         const JavaClass type = java.lookUpClass("VportInfo");
         const auto newInfo = type.constructor<>();
         const auto setWwpn = type.method<void(Wwn)>("SetPortWWN");
@@ -159,7 +159,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
 jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                               jobject virtualPort)
 {
-    return jstring(runObjectNative(env, {}, [&](Java& java) -> jobject {
+    return jstring(runNativeReturningObject(env, {}, [&](Java& java) -> jobject {
         const auto getPhysicalPort = java.method<Wwn()>("VportInfo", "getPhysicalPortWWN");
         const auto getWwpn = java.method<Wwn()>("VportInfo", "getPortWWN");
         const auto [host, port] = java.readAddress(hostArg, portArg);

@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const bool hasGeneratedNames = getAutoCreate(info);
         const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
         const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
-        java.requireNotNull(wwpn);  // this object receives the WWPN if the driver generates the names
+        java.throwIfNull(wwpn);  // this object receives the WWPN if the driver generates the names
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION,
                                    .wwpn = hasGeneratedNames ? HBA_NAME{} : java.readWwn(wwpn),
                                    .wwnn = java.readWwn(wwnn)};

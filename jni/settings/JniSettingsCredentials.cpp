@@ -62,9 +62,9 @@ RM_STATUS writeCimCredentials(const CIMCredentials& credentials)
 {
     const std::string port = std::to_string(credentials.port);
     const KeyValue values[] = {{"portnumber", port},
-                               {"username", textOf(credentials.userName)},
-                               {"password", textOf(credentials.password)},
-                               {"namespace", textOf(credentials.nameSpace)}};
+                               {"username", getTextView(credentials.userName)},
+                               {"password", getTextView(credentials.password)},
+                               {"namespace", getTextView(credentials.nameSpace)}};
     const std::string path = findCredentialsFile();
     return path.empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : setCfgFileValues(path.c_str(), ':', values);
 }
@@ -131,14 +131,14 @@ static jobject createCredentials(Java& java, Callback<void(CIMCredentials&)> fil
 
 jobject Java_RmApiJni_JniGetDiscoveryCIMCredentials(JNIEnv* env, jobject)
 {
-    return runObjectNative(env, {}, [](Java& java) {
+    return runNativeReturningObject(env, {}, [](Java& java) {
         return createCredentials(java, [](CIMCredentials& credentials) { readPCIMCredentials(&credentials); });
     });
 }
 
 jobject Java_RmApiJni_JniGetDefaultCIMCredentials(JNIEnv* env, jobject)
 {
-    return runObjectNative(env, {}, [](Java& java) { return createCredentials(java, setDefaultCredentials); });
+    return runNativeReturningObject(env, {}, [](Java& java) { return createCredentials(java, setDefaultCredentials); });
 }
 
 jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject from)

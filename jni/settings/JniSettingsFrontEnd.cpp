@@ -56,7 +56,7 @@ std::string formatDefaultOptions()
     return content;
 }
 
-std::string readOptionValue(const Option& option, const char* defaultValue)
+std::string readFrontEndOption(const Option& option, const char* defaultValue)
 {
     char value[256];
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
@@ -68,7 +68,7 @@ std::string readOptionValue(const Option& option, const char* defaultValue)
 double readSplitterPosition()
 {
     const Option& splitterPosition = SPLITTER[0];  // the only option of the splitter
-    const std::string text = readOptionValue(splitterPosition, "");
+    const std::string text = readFrontEndOption(splitterPosition, "");
     const size_t start = std::min(text.find_first_not_of(' '), text.size());  // from_chars() does not skip blanks
     double position = 0;
     std::from_chars(text.data() + start, text.data() + text.size(), position);
@@ -121,16 +121,16 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
         const auto setOptions =
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
-        java.requireNotNull(holder);
+        java.throwIfNull(holder);
         if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, formatDefaultOptions()))
             return RM_STATUS_ERROR_OPENING_RESOURCE;
 
-        const auto isOn = [](size_t index) { return readOptionValue(SWITCHES[index], "") == "true"; };
-        const auto readWindowValue = [](size_t index) { return atoi(readOptionValue(WINDOW[index], "-1").c_str()); };
+        const auto isOn = [](size_t index) { return readFrontEndOption(SWITCHES[index], "") == "true"; };
+        const auto readWindowValue = [](size_t index) { return atoi(readFrontEndOption(WINDOW[index], "-1").c_str()); };
         setOptions(holder, isOn(0), isOn(1), isOn(2), isOn(3), isOn(4), readWindowValue(0), readWindowValue(1),
                    readWindowValue(2), readWindowValue(3), readSplitterPosition());
         java.traceNativeName();
@@ -142,7 +142,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
         const OptionGetters<jboolean> switches(type, SWITCHES);
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);
@@ -162,7 +162,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 // Returns the line of text that the front end has stored with JniSaveDirezeContext().
 jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [](Java&) {
         std::string file;
         std::string_view content = readWholeFile(CONTEXT_FILE, file) ? file : std::string_view();
         return std::string(takeLine(content, MAX_CONTEXT_LENGTH));

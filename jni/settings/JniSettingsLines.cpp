@@ -8,7 +8,7 @@
 
 // Returns true if the value of this key is masked in the file. Other spellings, such as "PASSWORD", are other keys,
 // whose values are not masked.
-static bool isPasswordKey(std::string_view key)
+static bool isPasswordSetting(std::string_view key)
 {
     return key == "password" || key == "PassWord";
 }
@@ -30,7 +30,7 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
     if (!storedValue)
         return RM_STATUS_ERROR_NULL_BUFFER;
     value[storedValue->copy(value, maxLength)] = 0;
-    if (isPasswordKey(key))
+    if (isPasswordSetting(key))
         EncryptPwd(value, value);  // masking a masked text restores the plain text
     return RM_STATUS_OK;
 }
@@ -41,7 +41,7 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
     std::forward_list<std::string> maskedValues;
     for (auto& [key, value] : stored) {
         jniTrace(" JNI: setCfgFileValue()\n JNI: key: %.*s\n", int(key.size()), key.data());
-        if (isPasswordKey(key)) {
+        if (isPasswordSetting(key)) {
             std::string& maskedValue = maskedValues.emplace_front(value);
             EncryptPwd(maskedValue.c_str(), maskedValue.data());
             value = maskedValue;

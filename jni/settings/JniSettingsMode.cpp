@@ -75,7 +75,7 @@ bool isKnownMode(jint number)
 }
 
 // Returns the mode to which the stored settings belong, or `fallback` if they do not belong to any mode.
-Mode findStoredMode(bool isManagementHost, bool hasDaemons, Mode fallback)
+Mode findStoredManagementMode(bool isManagementHost, bool hasDaemons, Mode fallback)
 {
     if (SECURE_MANAGEMENT.isYes())
         return SECURED;
@@ -99,7 +99,7 @@ struct ManagementSettings {
     bool operator==(const ManagementSettings&) const = default;
 };
 
-jint readAgentPort(jint fallback)
+jint readTcpPortOfAgent(jint fallback)
 {
     if (uint16_t port; getTcpPortNumber(&port) == RM_STATUS_OK)
         return port;
@@ -117,7 +117,7 @@ bool isFlagSet(RM_STATUS (*read)(uint32_t*))
 }
 
 // Reads the settings that the front end shows.
-ManagementSettings readShownSettings()
+ManagementSettings readSettingsForFrontEnd()
 {
     const bool isManagementHost = isFlagSet(getManagementHostMode);
     if (JNI_DEBUG)
@@ -127,24 +127,24 @@ ManagementSettings readShownSettings()
     char address[256];
     if (getMgmntHostIpAddress(address) != RM_STATUS_OK)
         *address = 0;
-    return {.mode = findStoredMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
+    return {.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
             .isExcluded = isFlagSet(getExclusiveHostMgmnt),
-            .port = readAgentPort(DEFAULT_OOB_PORT),
+            .port = readTcpPortOfAgent(DEFAULT_OOB_PORT),
             .address = address};
 }
 
 // Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
-// readShownSettings(). For example, this function can return the mode FULL, and readShownSettings() the mode LOCAL. The
-// purpose of this difference is not known.
+// readSettingsForFrontEnd(). For example, this function can return the mode FULL, and readSettingsForFrontEnd() the
+// mode LOCAL. The purpose of this difference is not known.
 ManagementSettings readSettingsBeforeChange()
 {
-    return {.mode = findStoredMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
+    return {.mode = findStoredManagementMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),
             .isExcluded = EXCLUDED_FROM_MANAGEMENT.isYes(),
-            .port = readAgentPort(0),
+            .port = readTcpPortOfAgent(0),
             .address = MANAGEMENT_HOST_ADDRESS.read()};
 }
 
@@ -163,7 +163,7 @@ RM_STATUS checkManagementHostAddress(const char* address)
 RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSettings)
 {
     const JavaClass type = java.lookUpClass("ManagementMode");
-    type.checkFrontEndVersionByConstructor();
+    type.throwIfFrontEndLacksConstructor();
     const auto getMode = type.method<jint()>("getMode");
     const auto getPort = type.method<jint()>("getTcpPortNumber");
     const auto isReadOnly = type.method<jboolean()>("isReadOnly");
@@ -192,7 +192,7 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
 
 // Stores the settings of a mode, and the address of the management host. Stops at the first setting that cannot be
 // stored.
-bool writeModeSettings(const ModeSettings& settings, const std::string& address)
+bool writeSettingsOfManagementMode(const ModeSettings& settings, const std::string& address)
 {
     return ALLOWS_REMOTE_MANAGEMENT.write(settings.allowsRemoteManagement) &&
            SECURE_MANAGEMENT.write(settings.isSecure) && MANAGES_REMOTE_HOSTS.write(settings.managesRemoteHosts) &&
@@ -207,7 +207,8 @@ bool writeManagementSettings(const ManagementSettings& newSettings, jint current
         !EXCLUDED_FROM_MANAGEMENT.write(newSettings.isExcluded))
         return false;
     // An unknown mode is not an error: the stored mode then remains unchanged. MODES begins with the mode LOCAL.
-    if (isKnownMode(newSettings.mode) && !writeModeSettings(MODES[newSettings.mode - LOCAL], newSettings.address))
+    if (isKnownMode(newSettings.mode) &&
+        !writeSettingsOfManagementMode(MODES[newSettings.mode - LOCAL], newSettings.address))
         return false;
     return newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0;
 }
@@ -219,7 +220,7 @@ RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess)
 {
     if (groupsNeedAccess)
         return AddGroupPrivileges();
-    if (canMembersWriteSettings())
+    if (canManagementGroupsWriteSettings())
         return RemoveGroupPrivileges();
     return RM_STATUS_OK;
 }
@@ -229,7 +230,7 @@ RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess)
 //
 // This function also decides whether the agent starts at the next boot. For the discovery daemon,
 // JniSettingsDiscovery.cpp does this.
-void updateServices(const ManagementSettings& before, const ManagementSettings& after)
+void applySettingsToServices(const ManagementSettings& before, const ManagementSettings& after)
 {
     constexpr char AGENT[] = "zadovaziro.service";
     if (after.mode == WITHOUT_DAEMONS)
@@ -259,14 +260,15 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
     if (changesGroupAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot && groupsNeedAccess != canMembersWriteSettings())  // only root can change the access of the groups
+    if (!isRoot &&
+        groupsNeedAccess != canManagementGroupsWriteSettings())  // only root can change the access of the groups
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeManagementSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
     const RM_STATUS failed = isRoot ? updateGroupAccessToSettings(groupsNeedAccess) : RM_STATUS_OK;
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
-    updateServices(before, after);
+    applySettingsToServices(before, after);
     // If the mode was SECURED before and remains SECURED, updateGroupAccessToSettings() also fails on a system without
     // management groups. This failure does not matter, because the access of the groups did not have to change.
     const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
@@ -283,10 +285,10 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
     // The front end expects BRIDGE_NO_METHOD from this native even if only the VM could not create a text.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
-        type.checkFrontEndVersionByConstructor();
+        type.throwIfFrontEndLacksConstructor();
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
-        java.requireNotNull(holder);
-        const ManagementSettings shown = readShownSettings();
+        java.throwIfNull(holder);
+        const ManagementSettings shown = readSettingsForFrontEnd();
         setMode(holder, shown.mode, shown.isReadOnly, shown.isModifiable, shown.port, shown.address, shown.isExcluded);
         java.traceNativeName(" SUCCESS");
         return RM_STATUS_OK;
@@ -309,7 +311,7 @@ jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 // Returns the setting that says which adapters the front end shows.
 jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
 {
-    return runTextNative(env, {.trace = NO_TRACE}, [](Java& java) {
+    return runNativeReturningText(env, {.trace = NO_TRACE}, [](Java& java) {
         // Like the functions in common/Settings.h, this native creates a missing settings file when it reads a value.
         if (!createFileIfMissing(MAIN_SETTINGS_FILE))
             return std::string();

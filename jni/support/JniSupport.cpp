@@ -32,7 +32,7 @@ void jniTrace(const char* format, ...)
     va_end(arguments);
 }
 
-void jniPrint(const char* format, ...)
+void printToStdout(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
@@ -90,7 +90,7 @@ TerminationBlocker::~TerminationBlocker()
     getTerminationBlockerState().changed.notify_all();
 }
 
-void TerminationBlocker::waitForAllBlockers()
+void TerminationBlocker::waitUntilNoneExists()
 {
     std::unique_lock lock(getTerminationBlockerState().lock);
     getTerminationBlockerState().isProcessEnding = true;
@@ -156,30 +156,32 @@ jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> 
     return failure ? options.failureResult.value_or(failure) : result;
 }
 
-jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
+jboolean runNativeReturningBool(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
 {
     bool result = false;
     registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
-jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body, const char* name)
+jobject runNativeReturningObject(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
+                                 const char* name)
 {
     jobject result = nullptr;
     registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
-jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body, const char* name)
+jstring runNativeReturningText(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
+                               const char* name)
 {
-    jobject text = runObjectNative(
+    jobject text = runNativeReturningObject(
         env, options, [&](Java& java) { return java.make<String>(body(java)); }, name);
     if (!text)  // the native has failed: return an empty text, and not null
-        text = runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
+        text = runNativeReturningObject(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
     return jstring(text);
 }
 
-void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
+void runNativeReturningVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
 {
     registerNewThreadAndRunBody(env, options, name, body);
 }

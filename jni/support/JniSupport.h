@@ -19,7 +19,7 @@
 // fails, the Java exception is cleared, and a JavaFailure is thrown. runNative() catches it and returns its code, a
 // value of BridgeStatus.
 //
-// - If a native changes something and then stores a result in a Java object, it calls java.requireNotNull(object)
+// - If a native changes something and then stores a result in a Java object, it calls java.throwIfNull(object)
 //   before the change. Otherwise the native would make the change, and then fail because the object is null.
 //
 // - Look up classes and methods before a loop, not inside it, because each look-up takes time.
@@ -46,7 +46,7 @@ extern std::atomic<int> JNI_DEBUG;
 // Prints a trace if JNI_DEBUG is set. Does not add a line end.
 void jniTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // Prints a message, whether or not JNI_DEBUG is set. Does not add a line end.
-void jniPrint(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void printToStdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // Prints bytes in hexadecimal, such as "0a ff 00 ", whether or not JNI_DEBUG is set. Callers can ignore the result,
 // which is always 0.
 int dumpmem(const void* data, size_t length);
@@ -59,7 +59,7 @@ struct JavaFailure {
 };
 
 // Ends the native with this status, unless it is RM_STATUS_OK.
-inline void requireSuccess(RM_STATUS status)
+inline void throwIfFailed(RM_STATUS status)
 {
     if (status != RM_STATUS_OK)
         throw JavaFailure{jint(status)};
@@ -94,14 +94,14 @@ jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> 
                const char* name = __builtin_FUNCTION());
 
 // Like runNative(), for natives with another result type. After a failure they return false, null or an empty text.
-jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body,
-                       const char* name = __builtin_FUNCTION());
-jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
-                        const char* name = __builtin_FUNCTION());
-jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
-                      const char* name = __builtin_FUNCTION());
-void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
-                   const char* name = __builtin_FUNCTION());
+jboolean runNativeReturningBool(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body,
+                                const char* name = __builtin_FUNCTION());
+jobject runNativeReturningObject(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
+                                 const char* name = __builtin_FUNCTION());
+jstring runNativeReturningText(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
+                               const char* name = __builtin_FUNCTION());
+void runNativeReturningVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
+                            const char* name = __builtin_FUNCTION());
 
 // Delays the end of the process: while an object of this class exists, SIGINT and SIGTERM do not end the process. This
 // protects operations that must not be interrupted. An interrupted firmware download or change of port names would
@@ -115,7 +115,7 @@ public:
 
     // Waits until no TerminationBlocker exists. The caller then ends the process. From the beginning of this call, each
     // thread that tries to create a new TerminationBlocker waits for the end of the process.
-    static void waitForAllBlockers();
+    static void waitUntilNoneExists();
 };
 
 // ---- Java classes and their methods. These objects are valid until the native ends. If they are looked up inside
@@ -195,7 +195,7 @@ public:
     {
         method<Signature>(name, message);
     }
-    void checkFrontEndVersionByConstructor() const { constructor<>(); }
+    void throwIfFrontEndLacksConstructor() const { constructor<>(); }
 
     // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
     jobjectArray newArray(size_t length) const;
@@ -243,9 +243,9 @@ public:
     template <typename Entries, typename Make>
     void fill(const Entries& entries, const Make& make) const
     {
-        createElements(std::size(entries), [&](size_t index) { return make(entries[index]); });
+        createAndInsertElements(std::size(entries), [&](size_t index) { return make(entries[index]); });
     }
-    void createElements(size_t count, Callback<jobject(size_t index)> make) const;
+    void createAndInsertElements(size_t count, Callback<jobject(size_t index)> make) const;
 
 private:
     friend class Java;
@@ -291,10 +291,10 @@ public:
     // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has
     // the wrong class.
 
-    void requireNotNull(jobject object) const;
+    void throwIfNull(jobject object) const;
     HBA_NAME readWwn(jobject wwn);
-    HBA_NAME readMac(jobject mac);            // reads 8 bytes: a MAC address, followed by two zero bytes
-    HBA_NAME readWwnBytes(jbyteArray bytes);  // converts the first 8 bytes
+    HBA_NAME readMac(jobject mac);                // reads 8 bytes: a MAC address, followed by two zero bytes
+    HBA_NAME readWwnFromBytes(jbyteArray bytes);  // converts the first 8 bytes
     PortAddress readAddress(jobject hostWwn, jobject portWwn);
     PortAddress readAddress(jbyteArray host, jbyteArray port);
     // Reads the address, and whether it is an IPv6 address. The TCP port in the result is 0.
@@ -384,9 +384,9 @@ private:
 
     // Clears the pending exception, prints the message, and throws a JavaFailure.
     [[noreturn]] void fail(jint code, const char* message = nullptr) const;
-    jobject requireCreated(jobject object) const;
-    void requireInstance(jobject object, jclass type) const;
-    void requireLength(jarray array, size_t count);
+    jobject getCreatedObjectOrThrow(jobject object) const;
+    void throwIfNotInstance(jobject object, jclass type) const;
+    void throwIfShorterThan(jarray array, size_t count);
 
     void lookUpClassesInSignature(std::string_view signature);
     const NameMembers& lookUpNameMembers(JavaValue::Kind kind);
@@ -396,8 +396,8 @@ private:
 
     jvalue convertArgumentToJava(const JavaValue& value);
     jstring newString(std::string_view text);
-    jvalue callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
-                             Callback<jvalue(const jvalue*)> call);
+    jvalue convertArgumentsAndCall(std::span<const JavaValue> arguments, bool returnsObject,
+                                   Callback<jvalue(const jvalue*)> call);
 
     JNIEnv* const m_env;
     const char* const m_nativeName;

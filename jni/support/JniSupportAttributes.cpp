@@ -5,7 +5,7 @@
 
 // Returns the JNI signature of a Java method with one parameter for each row, such as "(IZ)V". V means that the method
 // returns nothing.
-static std::string buildSignature(std::span<const AttributeRow> rows)
+static std::string buildJniSignature(std::span<const AttributeRow> rows)
 {
     std::string signature = "(";
     for (const AttributeRow& row : rows)
@@ -14,7 +14,7 @@ static std::string buildSignature(std::span<const AttributeRow> rows)
 }
 
 AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows)
-    : m_rows(rows), m_member(type.lookUpMember(name, buildSignature(rows).c_str()))
+    : m_rows(rows), m_member(type.lookUpMember(name, buildJniSignature(rows).c_str()))
 {
 }
 
@@ -31,7 +31,7 @@ static Value getValueOrDefault(const AttributeRow& row, const std::optional<Valu
 
 // Converts the attribute of a row to an argument for the Java method. `row.number` is the value for a missing number,
 // the number of a bit, or the length of a byte array.
-static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues& values)
+static JavaValue convertAttributeToArgument(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
         return getValueOrDefault(row, values.findNumber32(row.tag), uint32_t(defaultValue));
@@ -55,7 +55,7 @@ static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues
         case AttributeRow::BIT64:
             return Argument<jboolean>(bool(read64(0) >> row.number & 1));
         case AttributeRow::WWN:
-            return Argument<Wwn>(getValueOrDefault(row, values.findHbaName(row.tag), {}));
+            return Argument<Wwn>(getValueOrDefault(row, values.findWwn(row.tag), {}));
         default:
             return Argument<ByteArray>(
                 getValueOrDefault(row, values.findBytes(row.tag, size_t(row.number)), nullByteArray));
@@ -63,8 +63,8 @@ static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues
 }
 
 // Calculates the value of a row. A text is stored in `texts`, because the JavaValue only points to it.
-static JavaValue computeValue(const AttributeRow& row, const AttributeValues& values,
-                              std::forward_list<std::string>& texts)
+static JavaValue computeArgument(const AttributeRow& row, const AttributeValues& values,
+                                 std::forward_list<std::string>& texts)
 {
     if (row.computeNumber)
         return Argument<jint>(row.computeNumber(values));
@@ -86,9 +86,9 @@ void AttributeSetter::operator()(jobject object, const AttributeValues& values, 
     const JavaValue* nextGiven = given.begin();
     for (const AttributeRow& row : m_rows) {
         if (row.kind == AttributeRow::COMPUTED)
-            arguments.push_back(computeValue(row, values, texts));
+            arguments.push_back(computeArgument(row, values, texts));
         else if (row.kind != AttributeRow::GIVEN)
-            arguments.push_back(convertAttribute(row, values));
+            arguments.push_back(convertAttributeToArgument(row, values));
         else if (nextGiven == given.end())
             throw std::logic_error("a row without its value");
         else {

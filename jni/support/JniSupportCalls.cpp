@@ -11,11 +11,11 @@ void Java::fail(jint code, const char* message) const
         m_env->ExceptionDescribe();
     m_env->ExceptionClear();
     if (message)
-        jniPrint("%s", message);
+        printToStdout("%s", message);
     throw JavaFailure{code};
 }
 
-void Java::requireNotNull(jobject object) const
+void Java::throwIfNull(jobject object) const
 {
     if (!object)
         fail(BRIDGE_NO_OBJECT);
@@ -23,13 +23,13 @@ void Java::requireNotNull(jobject object) const
 
 // Ends the native if the object is null, or if it does not belong to the class. The VM does not check this when it
 // calls a method of the object.
-void Java::requireInstance(jobject object, jclass type) const
+void Java::throwIfNotInstance(jobject object, jclass type) const
 {
     if (!object || !m_env->IsInstanceOf(object, type))
         fail(BRIDGE_NO_OBJECT);
 }
 
-jobject Java::requireCreated(jobject object) const
+jobject Java::getCreatedObjectOrThrow(jobject object) const
 {
     if (m_env->ExceptionCheck() || !object)
         fail(m_noObjectCode);
@@ -122,7 +122,7 @@ JavaClass Java::lookUpClass(const char* name, const char* message)
 
 JavaClass Java::getClass(jobject object)
 {
-    requireNotNull(object);
+    throwIfNull(object);
     return {*this, m_env->GetObjectClass(object)};
 }
 
@@ -141,15 +141,15 @@ jobjectArray JavaClass::newArray(size_t length) const
 {
     if (length > INT32_MAX)
         m_java->fail(m_java->m_noObjectCode);
-    return jobjectArray(m_java->requireCreated(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
+    return jobjectArray(m_java->getCreatedObjectOrThrow(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
 }
 
 // ---- Calls
 
 // Converts the arguments to Java values, and passes them to `call`. Then releases the Java objects that were created
 // for the arguments.
-jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
-                               Callback<jvalue(const jvalue*)> call)
+jvalue Java::convertArgumentsAndCall(std::span<const JavaValue> arguments, bool returnsObject,
+                                     Callback<jvalue(const jvalue*)> call)
 {
     constexpr size_t MAX_PARAMETERS = 255;
     constexpr size_t SPARE_REFERENCES = 8;  // for the result, and for Java classes that are looked up during the call
@@ -198,9 +198,9 @@ static jvalue callMethod(JNIEnv* env, jobject object, jmethodID id, char resultC
 jvalue JavaMember::call(jobject object, char resultCode, std::span<const JavaValue> arguments,
                         bool keepsException) const
 {
-    java->requireInstance(object, type);
+    java->throwIfNotInstance(object, type);
     const bool returnsObject = resultCode == 'L' || resultCode == '[';
-    return java->callWithArguments(arguments, returnsObject, [&](const jvalue* values) {
+    return java->convertArgumentsAndCall(arguments, returnsObject, [&](const jvalue* values) {
         const jvalue value = callMethod(java->m_env, object, id, resultCode, values);
         if (java->m_env->ExceptionCheck() && !keepsException)
             java->fail(BRIDGE_EXCEPTION);
@@ -212,7 +212,7 @@ jobject JavaMember::construct(std::span<const JavaValue> arguments) const
 {
     constexpr bool RETURNS_OBJECT = true;
     const auto createObject = [&](const jvalue* values) {
-        return jvalue{.l = java->requireCreated(java->m_env->NewObjectA(type, id, values))};
+        return jvalue{.l = java->getCreatedObjectOrThrow(java->m_env->NewObjectA(type, id, values))};
     };
-    return java->callWithArguments(arguments, RETURNS_OBJECT, createObject).l;
+    return java->convertArgumentsAndCall(arguments, RETURNS_OBJECT, createObject).l;
 }

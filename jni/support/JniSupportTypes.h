@@ -121,7 +121,7 @@ struct Wiped : Record {
 
 // Returns a view of a text. In a char array, the text ends at the first NUL, or at the end of the array.
 template <typename Text>
-std::string_view textOf(const Text& text)
+std::string_view getTextView(const Text& text)
 {
     if constexpr (std::is_array_v<Text>) {
         static_assert(sizeof text[0] == 1);
@@ -182,7 +182,7 @@ template <>
 struct Argument<String> : JavaValue {
     Argument(jstring string) { value.l = string; }
     template <typename Text>
-    requires(!std::is_convertible_v<Text, jobject>) Argument(const Text& text) : Argument(TEXT, textOf(text)) {}
+    requires(!std::is_convertible_v<Text, jobject>) Argument(const Text& text) : Argument(TEXT, getTextView(text)) {}
 
 private:
     Argument(Kind kind, std::string_view text) : JavaValue{kind, {}, text.data(), text.size()} {}

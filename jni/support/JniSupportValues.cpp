@@ -22,7 +22,7 @@ JavaText JavaText::truncate(size_t limit) &&
 
 JavaText Java::readText(jstring string, size_t limit)
 {
-    requireNotNull(string);
+    throwIfNull(string);
     JavaText text(size_t(m_env->GetStringUTFLength(string)));
     m_env->GetStringUTFRegion(string, 0, m_env->GetStringLength(string), text.data());
     if (m_env->ExceptionCheck())
@@ -32,7 +32,7 @@ JavaText Java::readText(jstring string, size_t limit)
 
 JavaText Java::readText(jbyteArray bytes, jint length)
 {
-    requireLength(bytes, size_t(length));  // a negative length becomes a very large size_t, and so fails too
+    throwIfShorterThan(bytes, size_t(length));  // a negative length becomes a very large size_t, and so fails too
     JavaText text{size_t(length)};
     readBytes(bytes, text.data(), size_t(length));
     return text;
@@ -75,19 +75,19 @@ jstring Java::newString(std::string_view text)
     }
     const jstring string = m_env->NewString(characters.data(), length);
     explicit_bzero(characters.data(), characters.size() * sizeof(jchar));  // the text can be a password or a key
-    return jstring(requireCreated(string));
+    return jstring(getCreatedObjectOrThrow(string));
 }
 
 // ---- Arrays
 
 size_t Java::length(jarray array)
 {
-    requireNotNull(array);
+    throwIfNull(array);
     return size_t(m_env->GetArrayLength(array));
 }
 
 // The front end expects BRIDGE_NO_OBJECT for an array that is too short, as for a missing array.
-void Java::requireLength(jarray array, size_t count)
+void Java::throwIfShorterThan(jarray array, size_t count)
 {
     if (length(array) < count)
         fail(BRIDGE_NO_OBJECT);
@@ -95,37 +95,37 @@ void Java::requireLength(jarray array, size_t count)
 
 void Java::readBytes(jbyteArray array, void* to, size_t count)
 {
-    requireLength(array, count);
+    throwIfShorterThan(array, count);
     m_env->GetByteArrayRegion(array, 0, jsize(count), static_cast<jbyte*>(to));
 }
 
 void Java::writeBytes(jbyteArray array, const void* from, size_t count)
 {
-    requireLength(array, count);
+    throwIfShorterThan(array, count);
     m_env->SetByteArrayRegion(array, 0, jsize(count), static_cast<const jbyte*>(from));
 }
 
 void Java::readInts(jintArray array, std::span<jint> to)
 {
-    requireLength(array, to.size());
+    throwIfShorterThan(array, to.size());
     m_env->GetIntArrayRegion(array, 0, jsize(to.size()), to.data());
 }
 
 void Java::writeInts(jintArray array, std::span<const jint> from)
 {
-    requireLength(array, from.size());
+    throwIfShorterThan(array, from.size());
     m_env->SetIntArrayRegion(array, 0, jsize(from.size()), from.data());
 }
 
 jobject Java::getElement(jobjectArray array, size_t index)
 {
-    requireLength(array, index + 1);
+    throwIfShorterThan(array, index + 1);
     return m_env->GetObjectArrayElement(array, jsize(index));
 }
 
 void Java::setElement(jobjectArray array, size_t index, jobject element)
 {
-    requireLength(array, index + 1);
+    throwIfShorterThan(array, index + 1);
     m_env->SetObjectArrayElement(array, jsize(index), element);
     if (m_env->ExceptionCheck())
         fail(BRIDGE_EXCEPTION);
@@ -152,11 +152,11 @@ jvalue Java::convertArgumentToJava(const JavaValue& value)
             object = newString({static_cast<const char*>(value.data), value.count});
             break;
         case JavaValue::BYTES:
-            object = requireCreated(m_env->NewByteArray(jsize(value.count)));
+            object = getCreatedObjectOrThrow(m_env->NewByteArray(jsize(value.count)));
             writeBytes(jbyteArray(object), value.data, value.count);
             break;
         case JavaValue::INTS:
-            object = requireCreated(m_env->NewIntArray(jsize(value.count)));
+            object = getCreatedObjectOrThrow(m_env->NewIntArray(jsize(value.count)));
             writeInts(jintArray(object), {static_cast<const jint*>(value.data), value.count});
             break;
         case JavaValue::WWN:
@@ -208,7 +208,7 @@ const Java::NameMembers& Java::lookUpNameMembers(JavaValue::Kind kind)
 // Fills `to` with the bytes of a Java object. The Java method `getByte` returns the byte with a given index.
 void Java::readBytesWithGetter(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
 {
-    requireInstance(object, getByte.type);
+    throwIfNotInstance(object, getByte.type);
     for (jvalue index{.i = 0}; size_t(index.i) < to.size(); ++index.i) {
         to[size_t(index.i)] = uint8_t(m_env->CallByteMethodA(object, getByte.id, &index));
         if (m_env->ExceptionCheck())
@@ -233,7 +233,7 @@ HBA_NAME Java::readMac(jobject mac)
 }
 
 // Reads a WWPN, a WWNN or the address of a host from the first 8 bytes of the array.
-HBA_NAME Java::readWwnBytes(jbyteArray bytes)
+HBA_NAME Java::readWwnFromBytes(jbyteArray bytes)
 {
     HBA_NAME name;
     readBytes(bytes, name.wwn, sizeof name);
@@ -247,7 +247,7 @@ PortAddress Java::readAddress(jobject hostWwn, jobject portWwn)
 
 PortAddress Java::readAddress(jbyteArray host, jbyteArray port)
 {
-    return {readWwnBytes(host), readWwnBytes(port)};
+    return {readWwnFromBytes(host), readWwnFromBytes(port)};
 }
 
 void Java::setWwn(jobject wwn, HBA_NAME name)
@@ -307,7 +307,7 @@ IntHolder Java::wrapIntHolder(jobject genericInt)
     holder.m_object = genericInt;
     holder.m_get = type.method<jint()>("getValue");
     holder.m_set = type.method<void(jint)>("setValue");
-    requireInstance(genericInt, type.m_type);
+    throwIfNotInstance(genericInt, type.m_type);
     return holder;
 }
 
@@ -330,7 +330,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.checkFrontEndVersionByConstructor();  // natives create no lists, but must fail without this constructor
+        type.throwIfFrontEndLacksConstructor();  // natives create no lists, but must fail without this constructor
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
@@ -345,7 +345,7 @@ JavaList Java::wrapList(jobject arrayList)
 {
     JavaList list = lookUpListMembers();
     // Each method is stored together with its class. So the type of m_size is the class ArrayList.
-    requireInstance(arrayList, list.m_size.type);
+    throwIfNotInstance(arrayList, list.m_size.type);
     list.m_object = arrayList;
     return list;
 }
@@ -359,7 +359,7 @@ jobject JavaList::at(jint index) const
 {
     const Method<Element(jint)> get(m_get);  // the method get() of ArrayList
     const jobject element = get(m_object, index);
-    m_java->requireNotNull(element);
+    m_java->throwIfNull(element);
     return element;
 }
 
@@ -383,7 +383,7 @@ void JavaList::forEach(Callback<void(jobject)> read) const
 
 // Creates an element for each index from 0 to `count` - 1, and inserts the elements at the start of the list. If `make`
 // returns null, the index is skipped.
-void JavaList::createElements(size_t count, Callback<jobject(size_t)> make) const
+void JavaList::createAndInsertElements(size_t count, Callback<jobject(size_t)> make) const
 {
     jint position = 0;
     for (size_t index = 0; index < count; ++index) {

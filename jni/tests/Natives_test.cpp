@@ -147,11 +147,11 @@ TEST(NativeNames, EachNativeDeclaredInJavaIsExported)
 
 TEST_F(Natives, FindAllClassesAndMethodsThatTheyLookUp)
 {
-    // getJavaLookUpsOfLastNative() returns the classes and methods that the last native has looked up in Java.
+    // getJavaLookUpsOfLastNativeMethod() returns the classes and methods that the last native has looked up in Java.
     for (const Native& method : listExportedNatives()) {
         SCOPED_TRACE(method.name);
         EXPECT_NO_THROW(callNative(method.name, createArguments(method))) << "an exception must not reach Java";
-        for (const LookUp& lookUp : getJavaLookUpsOfLastNative())
+        for (const LookUp& lookUp : getJavaLookUpsOfLastNativeMethod())
             EXPECT_TRUE(lookUp.found) << "Java has no " << lookUp.name;
         EXPECT_EQ(takeJniWarnings(), "");
     }
@@ -184,7 +184,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
         const JavaList arguments = createArguments(method);
         callNative(method.name, arguments);
         Names requiredNames;
-        for (const LookUp& lookUp : getJavaLookUpsOfLastNative()) {
+        for (const LookUp& lookUp : getJavaLookUpsOfLastNativeMethod()) {
             const auto optionalClass = OPTIONAL_CLASSES.find(method.name);
             if (optionalClass == OPTIONAL_CLASSES.end() || !lookUp.name.starts_with(optionalClass->second))
                 requiredNames.insert(lookUp.name);
@@ -195,7 +195,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
             const auto callWithHiddenName = [&] {
-                hideFromNextNative(name);
+                hideNameFromNextNativeMethod(name);
                 result = callNative(method.name, arguments);
             };
             EXPECT_FALSE(usesAdapter(callWithHiddenName));

@@ -74,7 +74,7 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
         appendFunctionAttributes(block, *port, kind);
     else if (const RM_STATUS failed = appendPortAttributes(block, *port, kind, fc))
         return block.finalStatus(failed);
-    appendExtendedAttrSupport(block, *port);
+    appendExtendedAttributeSupport(block, *port);
     if (kind != PortKind::Fc)
         appendAvailableAttributes(block, *port, CONVERGED_MODEL, {AdapterIdString});
     if (RizIsRunningInVM())

@@ -16,7 +16,7 @@ static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
 // Appends the attributes that FCoE, iSCSI and NIC functions have in common. CnaHbaAttr596 is the version of the PXE
 // BIOS.
-static void appendCommonAttributes(AttributeWriter& block, const HBA_NAME& function)
+static void appendConvergedFunctionAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(
         block, function, CONVERGED_MODEL,
@@ -25,7 +25,7 @@ static void appendCommonAttributes(AttributeWriter& block, const HBA_NAME& funct
          PCIExpressLinkSpeed, PCIExpressBusWidth, HBATemperature, AdapterIdString});
 }
 
-static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
+static void appendDiagnosticsVersion(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t version = 0;
     if (_IntDiagAvailable(port, &version) == RM_STATUS_OK)
@@ -59,9 +59,9 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
          BootCodeVersion, BootBiosVersion, DriverName, DriverVersion, HardwareVersion});
     if (isNic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
-    appendCommonAttributes(block, function);
+    appendConvergedFunctionAttributes(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
-    appendDiagVersion(block, function);
+    appendDiagnosticsVersion(block, function);
     appendMacAddress(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
@@ -70,14 +70,14 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
     if (isNic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL,
                                   {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
-    appendExtendedAttrSupport(block, function);
+    appendExtendedAttributeSupport(block, function);
 }
 
 // ---- Firmware of Fibre Channel ports and FCoE functions
 
 // Appends the firmware versions of an SLI-3 adapter. Returns false if the versions cannot be read. Then the block must
 // end here, so the caller appends no further attributes.
-static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+static bool appendSli3FirmwareVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
     static constexpr RecordField<Firmware> FIRMWARE[] = {
@@ -96,7 +96,7 @@ static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, con
     // The handle is already closed, but this function only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
-    appendFields(block, firmware, FIRMWARE);
+    appendRecordFields(block, firmware, FIRMWARE);
     return true;
 }
 
@@ -116,7 +116,7 @@ static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& p
     // The handle is already closed, but this function only writes it to the trace.
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
-    appendFields(block, boot, VERSIONS);
+    appendRecordFields(block, boot, VERSIONS);
     block.addNumber32(BootBiosState, state);
     appendValue(block, IPLFilename, boot.iplFileName);
 }
@@ -158,7 +158,7 @@ static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
     block.addNumber32(ResetNeededState, needsResetForFirmware ? RESET_FOR_FIRMWARE : stateForOtherChanges);
 }
 
-static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
+static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
 {
     // Each row consists of a tag and a value. If the value can be missing, a flag says whether it was read.
     using Firmware = AddlHbaAttributesSLI4;
@@ -182,9 +182,9 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 
-    appendFields(block, firmware, PROCESSORS);
+    appendRecordFields(block, firmware, PROCESSORS);
     if (isFc) {
-        appendFields(block, firmware, VERSIONS);
+        appendRecordFields(block, firmware, VERSIONS);
         appendBootVersionsAndState(block, port, fc);
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
@@ -228,7 +228,7 @@ static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& p
         block, port, CONVERGED_MODEL,
         {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
          BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion});
-    appendCommonAttributes(block, port);
+    appendConvergedFunctionAttributes(block, port);
 }
 
 // Appends the serial number, the model and the versions of a Fibre Channel adapter. If another adapter has the same
@@ -248,7 +248,8 @@ static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME
 // - If the adapter is too hot, the function returns RM_STATUS_ERROR_HBA_OVERHEAT, to warn the caller.
 // - If the firmware versions of an SLI-3 adapter cannot be read, the function returns RM_STATUS_OK. Missing values are
 //   not a failure (see AttributeBlocks.h).
-static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, const HBA_NAME& port, PortKind kind,
+                                                       const FcPort& fc)
 {
     const uint32_t type = appendAndReturnFunctionType(block, port);
     appendAvailableAttributes(block, port, INVENTORY, {OemIndicator});
@@ -263,17 +264,17 @@ static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& 
 
     appendAvailableAttributes(block, port, INVENTORY, {SliMode});
     if (type != FUNCTION_TYPE_FC)
-        appendSli4Firmware(block, port, fc, type);
-    else if (!appendSli3Firmware(block, port, fc))
+        appendSli4FirmwareVersions(block, port, fc, type);
+    else if (!appendSli3FirmwareVersions(block, port, fc))
         return RM_STATUS_OK;
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
-    appendDiagVersion(block, port);
+    appendDiagnosticsVersion(block, port);
     block.addNumber32(FamilyCode, getFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
     block.addNumber32(HBATemperature, fc.temperature);
     appendAttributeLevel(block);
     block.addNumber32(TargetMode, getTargetMode(fc));
-    appendExtendedAttrSupport(block, port);
+    appendExtendedAttributeSupport(block, port);
     return RM_STATUS_OK;
 }
 
@@ -301,11 +302,11 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
-    appendFields(block, fc.adapter, MAKER_AND_DRIVER);
+    appendRecordFields(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
         appendFcoeModelAndVersions(block, *port);
     else if (const RM_STATUS failed = appendFcModelAndVersions(block, *port, fc))
         return block.finalStatus(failed);
-    const RM_STATUS status = appendFirmwareAndState(block, *port, kind, fc);
+    const RM_STATUS status = appendFirmwareVersionsAndAdapterState(block, *port, kind, fc);
     return block.finalStatus(status);
 }

@@ -103,20 +103,20 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.addNumber32(FunctionType, type);
-    appendFields(block, attributes, NAMES);
+    appendRecordFields(block, attributes, NAMES);
     block.addNumber32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
-    appendFields(block, attributes, ADDRESS);
+    appendRecordFields(block, attributes, ADDRESS);
     // If the port can have a fixed speed, appendSupportedAndForcedSpeed() appends this attribute at the end of the
     // block.
     if (!canForceSpeed)
         block.addNumber32(PortSupportedSpeed, attributes.PortSupportedSpeed);
-    appendFields(block, attributes, SIZES);
+    appendRecordFields(block, attributes, SIZES);
     // For an FCoE function, the state and the speed of the link come from another source:
     // appendConvergedPortAttributes() appends them.
     if (isFcoe)
         return RM_STATUS_OK;
 
-    appendFields(block, attributes, LINK);
+    appendRecordFields(block, attributes, LINK);
     if (isSli4FcType(type))
         appendFecState(block, port, handle);
     if (canForceSpeed)

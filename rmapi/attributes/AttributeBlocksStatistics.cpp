@@ -111,8 +111,8 @@ static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, cons
 
 // Appends the counters that follow PORT_COUNTERS in the block: EXCHANGE_COUNTERS, KILOBYTE_COUNTERS, and
 // EXTENDED_COUNTERS if the caller needs them.
-static void appendCountersAfterPortCounters(AttributeWriter& block, const PortCounters& counters,
-                                            const AdapterCounters& adapterCounters, Version version, bool extended)
+static void appendExchangeAndKilobyteCounters(AttributeWriter& block, const PortCounters& counters,
+                                              const AdapterCounters& adapterCounters, Version version, bool extended)
 {
     appendCounters(block, adapterCounters, version, EXCHANGE_COUNTERS);
     appendCounters(block, counters, version, KILOBYTE_COUNTERS);
@@ -124,7 +124,7 @@ void appendStatistics(AttributeWriter& block, const PortCounters& counters, cons
 {
     constexpr bool EXTENDED = true;
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
-    appendCountersAfterPortCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
+    appendExchangeAndKilobyteCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
 }
 
 // Appends the counters that the HBA API does not report. Reads these counters from the adapter. Returns false if this
@@ -136,7 +136,7 @@ static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, 
     AdapterCounters adapterCounters;
     if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, MUST_ACQUIRE_SEMAPHORE) != RM_STATUS_OK)
         return false;
-    appendCountersAfterPortCounters(block, counters, adapterCounters, version, extended);
+    appendExchangeAndKilobyteCounters(block, counters, adapterCounters, version, extended);
     return true;
 }
 

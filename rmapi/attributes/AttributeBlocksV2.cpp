@@ -56,7 +56,7 @@ static constexpr RecordField<Firmware> REVISIONS[] = {
     {0x1013, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
 };
 
-static void appendProductData(AttributeWriter& block, int board)
+static void appendVpdModelAndProgramTypes(AttributeWriter& block, int board)
 {
     KdlVpdInfo vpd{.version = 1};  // the version of this record
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK || !*vpd.model)
@@ -86,22 +86,22 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HOST_NAME);
-    appendFields(block, fc.adapter, ADAPTER);
+    appendRecordFields(block, fc.adapter, ADAPTER);
 
     // If the firmware versions cannot be read, the block ends here, but is still valid. The handle is already closed,
     // and appears only in traces.
     Firmware firmware;
     if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return block.finalStatus();
-    appendFields(block, firmware, FIRMWARE);
+    appendRecordFields(block, firmware, FIRMWARE);
     appendValue(block, FABRIC_NAME, fc.port.FabricName);
-    appendFields(block, firmware, REVISIONS);
+    appendRecordFields(block, firmware, REVISIONS);
 
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return block.finalStatus(RM_STATUS_ERROR_INVALID_HANDLE);
     if (block.ok())
-        appendProductData(block, board);
+        appendVpdModelAndProgramTypes(block, board);
     block.addNumber32(FAMILY_CODE, AdapterFamily(board));
     uint32_t diagVersion = 0;
     if (_IntDiagAvailable(*port, &diagVersion) == RM_STATUS_OK)
@@ -146,6 +146,6 @@ RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* co
     if (const RM_STATUS failed = readPortAttributes(*port, __func__, attributes))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
-    appendFields(block, attributes, PORT);
+    appendRecordFields(block, attributes, PORT);
     return block.finalStatus();
 }

@@ -29,8 +29,8 @@ static RM_AttributeType getAttributeType(uint16_t tag)
 #undef RETURN_TYPE
 }
 
-static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
-                                     uint16_t tag)
+static void appendAttributeIfAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
+                                       uint16_t tag)
 {
     char text[256] = "";
     uint32_t number = 0;
@@ -66,7 +66,7 @@ void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, con
 {
     for (const uint16_t tag : tags)
         if (block.ok())
-            appendAvailableAttribute(block, port, source, tag);
+            appendAttributeIfAvailable(block, port, source, tag);
 }
 
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
@@ -90,7 +90,7 @@ void appendHostName(AttributeWriter& block, uint16_t tag)
     block.addText(tag, uname(&host) == 0 ? host.nodename : "DEFAULT HostName");
 }
 
-void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port)
+void appendExtendedAttributeSupport(AttributeWriter& block, const HBA_NAME& port)
 {
     enum : uint32_t { BASIC = 1, EXTENDED = 2 };
     block.addNumber32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);

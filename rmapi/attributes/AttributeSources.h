@@ -57,14 +57,14 @@ void appendMacAddress(AttributeWriter& block, const HBA_NAME& function);
 void appendHostName(AttributeWriter& block, uint16_t tag);
 // Appends the attribute ExtendedAttrSupport. Its value is 2 if the port has the additional counters of converged
 // adapters, and otherwise 1.
-void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port);
+void appendExtendedAttributeSupport(AttributeWriter& block, const HBA_NAME& port);
 
 // ---- Values that are members of a record
 //
 //     constexpr RecordField<HBA_PORTATTRIBUTES> NAMES[] = {
 //         {PortNodeWWN, appendMember<&HBA_PORTATTRIBUTES::NodeWWN>},
 //         ...
-//     appendFields(block, attributes, NAMES);
+//     appendRecordFields(block, attributes, NAMES);
 
 template <typename Record>
 struct RecordField {
@@ -104,7 +104,7 @@ void appendMember(AttributeWriter& block, uint16_t tag, const Record& record)
 }
 
 template <typename Record, size_t N>
-void appendFields(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
+void appendRecordFields(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
 {
     for (const RecordField<Record>& field : fields)
         if (!field.validFlag || record.*field.validFlag)

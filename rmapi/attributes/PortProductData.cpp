@@ -78,5 +78,5 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     if (asic >= 2)
         std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
                     image + FRU_FIRMWARE.offset);
-    return convertFruImageToEntries(image, buffer, length);
+    return convertFruImageToVpdEntries(image, buffer, length);
 }

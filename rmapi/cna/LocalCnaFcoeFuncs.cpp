@@ -17,7 +17,7 @@ static constexpr uint8_t VERSION = 1;  // the version of the driver library's re
 
 // Finds the board number of a port. Also checks the caller's record: returns RM_STATUS_ERROR_NULL_BUFFER if `record` is
 // null.
-static RM_STATUS checkRecordAndFindBoard(const HBA_NAME& port, const void* record, int& board)
+static RM_STATUS checkNotNullAndFindBoard(const HBA_NAME& port, const void* record, int& board)
 {
     if (!record)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -30,10 +30,10 @@ static RM_STATUS checkFcoeSupport(const HBA_NAME& port)
     return lacksFeature(port, FEATURE_FCOE) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Like checkRecordAndFindBoard(), but also checks that the port supports FCoE.
-static RM_STATUS checkRecordAndFindFcoeBoard(const HBA_NAME& port, const void* record, int& board)
+// Like checkNotNullAndFindBoard(), but also checks that the port supports FCoE.
+static RM_STATUS checkNotNullAndFindFcoeBoard(const HBA_NAME& port, const void* record, int& board)
 {
-    const RM_STATUS status = checkRecordAndFindBoard(port, record, board);
+    const RM_STATUS status = checkNotNullAndFindBoard(port, record, board);
     return status ? status : checkFcoeSupport(port);
 }
 
@@ -83,7 +83,7 @@ void printKDLConnectListParams(const char* title, int status, const KdlFcfConnec
 
 // Writes a list of forwarders to the log. `capacity` is the number of entries that `list` has space for. If the list
 // was too small, `list.count` is larger than this number.
-static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t capacity)
+static void logForwarders(const char* title, int status, const KdlFcfList& list, uint16_t capacity)
 {
     if (!isTracing(TRACE_DETAIL))
         return;
@@ -108,7 +108,7 @@ static void printForwarders(const char* title, int status, const KdlFcfList& lis
 // Writes a list of FCoE forwarders to the log.
 void printFCFList(const char* title, int status, const KdlFcfList* list)
 {
-    printForwarders(title, status, *list, list->count);
+    logForwarders(title, status, *list, list->count);
 }
 
 // ---- FIP parameters
@@ -116,7 +116,7 @@ void printFCFList(const char* title, int status, const KdlFcfList* list)
 RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
 {
     int board = 0;
-    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, params, board))
+    if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, params, board))
         return failed;
     KdlFipParams read{.version = VERSION};
     printKDLParams("Before KDL GetFIPParam", KDL_OK, &read);
@@ -134,7 +134,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
 RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
 {
     int board = 0;
-    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, params, board))
+    if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, params, board))
         return failed;
     KdlFipParams wanted{.version = VERSION, .vlanValid = params->VLanValid, .vlan = params->VLanId};
     std::ranges::copy(params->FCMap, wanted.fcMap);
@@ -159,7 +159,7 @@ static HBA_NAME replaceZeroNameByWildcard(const HBA_NAME& name)
 RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     int board = 0;
-    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, list, board))
+    if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, list, board))
         return failed;
     KdlFcfConnectList read{.version = VERSION, .count = ENTRY_COUNT};
     printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
@@ -190,7 +190,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
 // An entry of the connect list has a flag for each of its two names. The flag says that the port may only log in at the
 // fabric or the switch with this name. This function clears the flag for WILDCARD_NAME, and sets it for any other valid
 // name. If the name is not valid, the flag keeps its value.
-static void updateNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
+static void setOrClearNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
     if (ValidateWwn(&name) != RM_STATUS_OK)
         return;
@@ -204,11 +204,11 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
 {
     constexpr uint32_t ALWAYS_SET = 0x02 | 0x04;  // the meaning of these flags is unknown
     int board = 0;
-    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, list, board))
+    if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, list, board))
         return failed;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];  // the driver library supports only one entry
-    updateNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
-    updateNameFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
+    setOrClearNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
+    setOrClearNameFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
     entry.flags |= ALWAYS_SET;
 
     const KdlFcfConnectList wanted{.version = list->version,
@@ -251,7 +251,7 @@ static void fillForwarderEntry(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
 RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
 {
     int board = 0;
-    if (const RM_STATUS failed = checkRecordAndFindBoard(port, list, board))
+    if (const RM_STATUS failed = checkNotNullAndFindBoard(port, list, board))
         return failed;
     if (isLinkDownAfterRefresh(port))
         return RM_STATUS_ERROR_LINK_DOWN;
@@ -266,10 +266,10 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
         return RM_STATUS_ERROR_MEMORY;
     read->version = VERSION;
     read->count = capacity;
-    printForwarders("Before GetKDL FCF List", KDL_OK, *read, capacity);
+    logForwarders("Before GetKDL FCF List", KDL_OK, *read, capacity);
     const int status =
         callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
-    printForwarders("After Get KDL FCF List", status, *read, capacity);
+    logForwarders("After Get KDL FCF List", status, *read, capacity);
     if (status != KDL_OK) {
         list->count = read->count;  // if the list was too small, this is the capacity that is needed
         return RM_STATUS_ERROR_LIBKDL;

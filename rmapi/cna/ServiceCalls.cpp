@@ -23,9 +23,9 @@ public:
 
 private:
     RM_STATUS addFunctionsOfController(int32_t controller);
-    RM_STATUS addFunction(int32_t nic, const MAL_ControllerProperties& controller);
+    RM_STATUS addDeadNicFunction(int32_t nic, const MAL_ControllerProperties& controller);
     // Writes the failed call to the log, sets the count that the caller receives, and returns `status`.
-    RM_STATUS logFailureAndSetCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
+    RM_STATUS logFailureAndSetPortCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
 
     RM_DEAD_NIC_PORT* const m_ports;
     const uint32_t m_capacity;
@@ -35,26 +35,26 @@ private:
 
 // Returns true if the search for NIC functions must stop after this status. RM_STATUS_ERROR_PARTIAL_DATA only means
 // that a NIC function has no MAC address: the search skips this NIC function and continues.
-bool mustStopSearch(RM_STATUS status)
+bool mustStopNicSearch(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA;
 }
 
-RM_STATUS DeadPorts::logFailureAndSetCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
+RM_STATUS DeadPorts::logFailureAndSetPortCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
 {
     trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: %s failed for tag %d, status %d", call, tag, status);
     m_count = count;
     return status;
 }
 
-RM_STATUS DeadPorts::addFunction(int32_t nic, const MAL_ControllerProperties& controller)
+RM_STATUS DeadPorts::addDeadNicFunction(int32_t nic, const MAL_ControllerProperties& controller)
 {
     if (m_filledCount == m_capacity)
-        return logFailureAndSetCount("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, /* count */ m_capacity);
+        return logFailureAndSetPortCount("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, /* count */ m_capacity);
     MAL_NicPhysicalProperties function{};
     if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(nic, &function))
-        return logFailureAndSetCount("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed,
-                                     /* count */ m_filledCount);
+        return logFailureAndSetPortCount("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed,
+                                         /* count */ m_filledCount);
 
     const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
     const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
@@ -73,14 +73,14 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
 {
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
-        return logFailureAndSetCount("MAL_GetBCProperties", controller, failed);
+        return logFailureAndSetPortCount("MAL_GetBCProperties", controller, failed);
     const TagList functions(MAL_EnumerateHbas, controller, MAL_NIC_FUNCTIONS);
     if (functions.status)
-        return logFailureAndSetCount("MAL_EnumerateHbas", controller, functions.status);
+        return logFailureAndSetPortCount("MAL_EnumerateHbas", controller, functions.status);
     RM_STATUS status = RM_STATUS_OK;
     // If the search does not stop early, the status of the last function is returned.
-    for (size_t i = 0; i < functions.size() && !mustStopSearch(status); ++i)
-        status = addFunction(functions[i], properties);
+    for (size_t i = 0; i < functions.size() && !mustStopNicSearch(status); ++i)
+        status = addDeadNicFunction(functions[i], properties);
     return status;
 }
 
@@ -91,7 +91,7 @@ RM_STATUS DeadPorts::fillList()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
-        return logFailureAndSetCount("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
+        return logFailureAndSetPortCount("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
     RM_STATUS status = RM_STATUS_OK;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);
@@ -99,7 +99,7 @@ RM_STATUS DeadPorts::fillList()
         if (isAlive)
             continue;
         status = addFunctionsOfController(controller);
-        if (mustStopSearch(status))
+        if (mustStopNicSearch(status))
             return status;  // addFunctionsOfController() has set m_count
     }
     m_count = m_filledCount;

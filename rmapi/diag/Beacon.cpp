@@ -19,7 +19,7 @@ bool supportsConfigCommands(int board)
     return mode >= KDL_SLI_4;
 }
 
-void traceReply(const char* function, int result, int configStatus, int commandStatus)
+void traceBeaconReply(const char* function, int result, int configStatus, int commandStatus)
 {
     trace(TRACE_ADAPTER, "[%s] MBX: dfcStat=%x, sliConfigStat=%x, beaconCmdStat=%d\n", function, result, configStatus,
           commandStatus);
@@ -31,13 +31,13 @@ RM_STATUS sendSli3BeaconCommand(int board, SliMailbox& mailbox, const char* func
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
     const int result = sendCommandWithRetries(board, repeated::BEACON, mailbox);
-    traceReply(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
+    traceBeaconReply(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
-    return convertMailboxStatus(mailbox.status(),
-                                mailbox.status() == UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR);
+    return convertMailboxStatusToRmStatus(
+        mailbox.status(), mailbox.status() == UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR);
 }
 
 RM_STATUS readSli3Beacon(int board, uint8_t& isOn)
@@ -66,7 +66,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
     ConfigMailbox mailbox({.subsystem = SUBSYSTEM_COMMON, .opcode = GET_BEACON, .length = REQUEST_LENGTH});
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | FIBRE_CHANNEL_LINK;
     const int result = mailbox.issue(board);
-    traceReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
+    traceBeaconReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
     // The reply contains the beacon state in the byte in which the request contained the port number.
     isOn = mailbox.payload()[0];
     if (result != KDL_OK)
@@ -77,7 +77,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
 }
 
 // Converts the result of the command that switches the beacon of an SLI-4 adapter.
-RM_STATUS convertWriteResult(int result, const ConfigMailbox& mailbox)
+RM_STATUS convertBeaconWriteResult(int result, const ConfigMailbox& mailbox)
 {
     constexpr uint8_t FAILED = 1, BAD_FIELD = 3, ALREADY_SET = 0x67;
     // This additional status has two meanings. If the driver library reports success, the beacon of this port was
@@ -109,8 +109,8 @@ RM_STATUS writeSli4Beacon(int board, bool on, uint16_t seconds)
     mailbox.payload()[1] = on;
     storeLe(mailbox.payload() + 2, seconds);
     const int result = mailbox.issue(board);
-    traceReply("Diag_SetBeaconState", result, mailbox.status(), mailbox.responseStatus());
-    return convertWriteResult(result, mailbox);
+    traceBeaconReply("Diag_SetBeaconState", result, mailbox.status(), mailbox.responseStatus());
+    return convertBeaconWriteResult(result, mailbox);
 }
 
 }  // namespace

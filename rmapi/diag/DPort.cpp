@@ -47,7 +47,7 @@ static RM_STATUS checkDPortSupport(int board, HBA_NAME port)
         .vendorText = {reinterpret_cast<const char*>(module.pageA0 + VENDOR_TEXT_OFFSET), VENDOR_TEXT_SIZE},
         .identification = module.pageA0[IDENTIFICATION_OFFSET],
     };
-    return isCertifiedForDPort(transceiver) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
+    return isCertifiedForDPortTest(transceiver) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
 }
 
 void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
@@ -58,7 +58,7 @@ void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
 
 // Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Ignores all other
 // failures of the start command, because readResultsAndEndDPortTest() will find them in the results.
-static bool startTestOnAdapter(int board)
+static bool startDPortTestOnAdapter(int board)
 {
     LinkDiagnosticState link(board);
     if (link.enter() != RM_STATUS_OK || sendDPortTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
@@ -92,7 +92,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
     const bool wasCanceled = changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED);
     if (wasCanceled)
         return RM_STATUS_OK;
-    if (!startTestOnAdapter(board)) {
+    if (!startDPortTestOnAdapter(board)) {
         storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
@@ -128,11 +128,11 @@ static void storeResultsOfCanceledTest(rm_diag_results& results, RM_STATUS reset
 
 // Ends a test whose results the adapter has returned. Resets the port if the test was canceled, cannot be stopped, or
 // is incomplete.
-static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
+static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
     const bool isStopped = sendDPortTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
-    LinkDiagnosticState link(board);  // ends the diagnostic state that startTestOnAdapter() has entered
+    LinkDiagnosticState link(board);  // ends the diagnostic state that startDPortTestOnAdapter() has entered
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
     // end() sends the command that ends the diagnostic state, and then resets the port if necessary. The two steps have
@@ -152,7 +152,7 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 
 // Ends a test whose results could not be read, and resets the port. Returns the reason `readStatus`, or RM_STATUS_OK if
 // a canceled test has ended without a failure.
-static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
+static RM_STATUS endTestAfterReadFailure(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     constexpr bool WITH_RESET = true;
     const bool isNotSupported =
@@ -184,9 +184,9 @@ static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 }
 
 // Stores the results of a test that ended because the port was reset.
-static RM_STATUS storeResultsAfterReset(int board, rm_diag_results& results)
+static RM_STATUS endTestAfterPortReset(int board, rm_diag_results& results)
 {
-    clearRecoveryMarks(board, IN_LINK_TEST);
+    clearCrashRecoveryMarks(board, IN_LINK_TEST);
     if (results.DiagState == RM_DIAG_STATE_CANCELING) {
         results.DiagState = RM_DIAG_STATE_CANCELED;
         return RM_STATUS_OK;
@@ -198,9 +198,9 @@ static RM_STATUS storeResultsAfterReset(int board, rm_diag_results& results)
 static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     if (readStatus != RM_STATUS_OK)
-        return endTestWithoutResults(board, record, readStatus);
-    return wasPortReset(board, record) ? storeResultsAfterReset(board, record.results)
-                                       : endTestWithResults(board, record);
+        return endTestAfterReadFailure(board, record, readStatus);
+    return wasPortReset(board, record) ? endTestAfterPortReset(board, record.results)
+                                       : endTestAfterReadingResults(board, record);
 }
 
 std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool testMayContinue)

@@ -57,4 +57,4 @@ struct TransceiverIdentity {
     uint8_t identification;  // byte 18 of the transceiver's data; some parts are only certified with certain values
 };
 // Returns whether the transceiver is certified for the D_Port test. The test does not start with any other transceiver.
-bool isCertifiedForDPort(const TransceiverIdentity& transceiver);
+bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver);

@@ -28,7 +28,7 @@ constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.
 
 }  // namespace
 
-bool isCertifiedForDPort(const TransceiverIdentity& transceiver)
+bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver)
 {
     // CERTIFIED_PARTS can have several rows for a part, each with another identification (a byte in the data of the
     // transceiver). One row that accepts the transceiver is enough, even if the transceiver is too old for another row.

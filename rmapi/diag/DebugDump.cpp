@@ -22,7 +22,7 @@ static void printWordsAndBytes(const uint32_t* words, uint32_t size)
 
 // ---- Memory
 
-static RM_STATUS printMemory(int board, uint32_t address, uint32_t words)
+static RM_STATUS printAdapterMemory(int board, uint32_t address, uint32_t words)
 {
     uint32_t data[(sizeof(SliMailbox) - SliMailbox::DATA_START) / 4];
     words = std::min<uint32_t>(words, std::size(data));  // the reply contains at most this many words
@@ -79,7 +79,7 @@ RM_STATUS BFS_SecretCommandDumpCfg(int board)
 
 // ---- The transceiver
 
-static void printSummary(const RM_SFF_SUMMARY& summary)
+static void printTransceiverSummary(const RM_SFF_SUMMARY& summary)
 {
     if (summary.SerialIdValid) {
         rm_printf("\n Identifier:    %xh", summary.Identifier);
@@ -115,7 +115,7 @@ static RM_STATUS printTransceiver(int board)
         DumpBytesAscii(data.pageA0, sizeof data.pageA0);
     if (data.summary.DiagnosticsValid)
         DumpBytesAscii(data.pageA2, sizeof data.pageA2);
-    printSummary(data.summary);
+    printTransceiverSummary(data.summary);
     return RM_STATUS_OK;
 }
 
@@ -126,7 +126,7 @@ RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t 
 {
     switch (kind) {
         case SECRET_MEMORY:
-            return printMemory(board, id, words);
+            return printAdapterMemory(board, id, words);
         case SECRET_REGION:
             return printRegion(board, id, std::min(words, MAX_REGION_WORDS));
         case SECRET_TRANSCEIVER:

@@ -66,7 +66,7 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 
 // Removes a test from the list of waiting tests. The list must contain the test, which is true as long as the state of
 // the test is RM_DIAG_STATE_WAITING. The caller must hold m_lock.
-void CRizAdapterDiagnostic::RemoveWaitingTest(const CRizDiagBase* test)
+void CRizAdapterDiagnostic::RemoveFromWaitingList(const CRizDiagBase* test)
 {
     if (m_firstWaiting == test) {
         m_firstWaiting = test->GetNextEntry();
@@ -96,7 +96,7 @@ bool CRizAdapterDiagnostic::BeginTest(const Test& test)
     std::lock_guard lock(m_lock);
     if (test->State() != RM_DIAG_STATE_WAITING)
         return false;
-    RemoveWaitingTest(test.get());
+    RemoveFromWaitingList(test.get());
     test->SetRunningState();
     return true;
 }
@@ -147,7 +147,7 @@ bool CRizAdapterDiagnostic::DiagnosticWaiting()
     return m_firstWaiting;
 }
 
-bool CRizAdapterDiagnostic::NeedsWorker()
+bool CRizAdapterDiagnostic::HasWaitingOrRunningTest()
 {
     std::lock_guard lock(m_lock);
     return m_claimedTest || m_firstWaiting;
@@ -194,7 +194,7 @@ RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
     {
         std::lock_guard lock(m_lock);
         if (test->State() == RM_DIAG_STATE_WAITING) {
-            RemoveWaitingTest(test.get());
+            RemoveFromWaitingList(test.get());
             test->CancelBeforeStart();
             return RM_STATUS_OK;
         }
@@ -257,9 +257,9 @@ void CRizAdapterDiagnostic::CancelAll()
         CancelDiagnostic(slot);
 }
 
-void CRizAdapterDiagnostic::FinishAll()
+void CRizAdapterDiagnostic::StopTestsOnAdapter()
 {
     for (uint8_t slot = 0; slot < SLOT_COUNT; ++slot)
         if (const Test test = FindTest(slot))
-            test->FinishOnAdapter();
+            test->StopOnAdapter();
 }

@@ -47,7 +47,7 @@ public:
     int RunNextDiagnostic();
     bool IsRunningDiagnostic();
     bool DiagnosticWaiting();
-    bool NeedsWorker();  // returns whether a test is waiting or running
+    bool HasWaitingOrRunningTest();  // returns whether a test is waiting or running
 
     // These functions return RM_STATUS_ERROR_NO_SUCH_TEST if the slot contains no test.
     RM_STATUS PauseDiagnostic(uint8_t slot);
@@ -61,7 +61,7 @@ public:
     // Cancels all tests of this port. The service calls this function before it ends the workers.
     void CancelAll();
     // Ends tests that are still running on the adapter. The service calls this function after it has ended the workers.
-    void FinishAll();
+    void StopTestsOnAdapter();
 
 private:
     // This is a shared pointer, because a thread may still use a test after a new test has taken its slot.
@@ -70,7 +70,7 @@ private:
     Test FindTest(uint8_t slot);
     Test ClaimNextTest();
     bool BeginTest(const Test& test);
-    void RemoveWaitingTest(const CRizDiagBase* test);
+    void RemoveFromWaitingList(const CRizDiagBase* test);
 
     int m_board = -1;
     HBA_NAME m_port{};

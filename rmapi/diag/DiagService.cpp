@@ -55,7 +55,7 @@ static RM_STATUS readDiagnosticsSupport(int board, bool& hasDiagnostics)
     }
     // For all other adapters, the driver decides.
     KdlDrvInfo driver;
-    if (readDriverRecord(board, driver) != KDL_OK)
+    if (readDriverAndPortInfo(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     hasDiagnostics = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
                                                              : doesOlderDriverSupportDiagnostics(driver);
@@ -100,7 +100,7 @@ try {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
 
-CRizDiagnostics::Queues CRizDiagnostics::GetQueues()
+CRizDiagnostics::Queues CRizDiagnostics::GetTestQueues()
 {
     std::lock_guard lock(m_queuesLock);
     return m_queues;
@@ -110,7 +110,7 @@ CRizDiagnostics::Queues CRizDiagnostics::GetQueues()
 CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
 {
     DiagInit();
-    const Queues queues = GetQueues();
+    const Queues queues = GetTestQueues();
     if (!queues)
         return nullptr;
     const auto found = std::ranges::find(*queues, port, &CRizAdapterDiagnostic::GetAdapterAddress);
@@ -139,7 +139,7 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
     // worker, it would wait for itself.
     blockTerminationSignals();
     // The queues do not change while workers exist, because Stop() ends the workers first.
-    const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();
+    const Queues queues = static_cast<CRizDiagnostics*>(service)->GetTestQueues();
     constexpr int WITHOUT_TIME_LIMIT = -1;
     // Each round handles one signal.
     for (thread->WaitForSignal(WITHOUT_TIME_LIMIT); !thread->Terminated(); thread->WaitForSignal(WITHOUT_TIME_LIMIT)) {
@@ -168,16 +168,16 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     // objects of the running tests. The handler that was registered last runs first. So this handler is not registered
     // until the first test is queued.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
-        UncutWork::forbidNewWork();
+        UncutWork::forbidNewUninterruptibleWork();
         gMainDiagnostic().Stop();
     });
     // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases,
     // because AdjustThreadCount() would wait until the tests of the surplus workers have ended.
     const auto needsWorker = [&](auto& other) {
         const bool isQueueOfNewTest = &other == queue.get();  // this queue does not contain the test yet
-        return isQueueOfNewTest || other.NeedsWorker();
+        return isQueueOfNewTest || other.HasWaitingOrRunningTest();
     };
-    const auto portsWithTests = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
+    const auto portsWithTests = unsigned(std::ranges::count_if(*GetTestQueues(), needsWorker));
     const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
     if (!m_pool)
         m_pool.emplace();
@@ -195,21 +195,21 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
 
 void CRizDiagnostics::CancelAll()
 {
-    if (const Queues queues = GetQueues(); queues)
+    if (const Queues queues = GetTestQueues(); queues)
         std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
 }
 
 void CRizDiagnostics::Stop()
 {
     std::lock_guard lock(m_poolLock);
-    const Queues queues = GetQueues();
+    const Queues queues = GetTestQueues();
     if (!queues)
         return;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
     m_pool.reset();  // waits until all workers have ended
     m_workerCount = 0;
     // Now end the D_Port tests, which continue on the adapters without a worker.
-    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
+    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::StopTestsOnAdapter);
 
     std::lock_guard queuesLock(m_queuesLock);
     m_queues = nullptr;

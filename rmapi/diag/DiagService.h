@@ -83,7 +83,7 @@ private:
     static void DiagThreadProc(CRizTpThread* thread, void* service);
     template <typename Test, RM_STATUS NO_MEMORY_STATUS = RM_STATUS_ERROR, typename... Arguments>
     RM_STATUS CreateAndQueueTest(uint32_t* handle, Arguments... arguments);
-    Queues GetQueues();
+    Queues GetTestQueues();
     Queue FindQueueOfTest(HBA_NAME port, uint32_t handle);
 
     // Guards the pointer m_queues. The workers need this lock, too. So a thread must release this lock before it waits

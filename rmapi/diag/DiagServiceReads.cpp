@@ -56,7 +56,7 @@ constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 // Returns the size of the record that a caller receives who requests `count` bytes of registers. There are two records:
 // RM_PCI_REGISTERS with the conventional registers, and the larger PcieConfigRecord. A caller always receives a whole
 // record, so the result can be larger than `count` (see Diagnostics.h). Returns 0 if the port is unknown.
-static uint32_t getRecordSize(int board, uint32_t count)
+static uint32_t getRegisterRecordSize(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)
         return CONVENTIONAL_SPACE_SIZE;
@@ -83,7 +83,7 @@ static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
-        const uint32_t recordSize = getRecordSize(board, count);
+        const uint32_t recordSize = getRegisterRecordSize(board, count);
         const bool isPortUnknown = recordSize == 0;
         if (isPortUnknown)
             return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -97,7 +97,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) {
-        const uint32_t recordSize = getRecordSize(board, count);
+        const uint32_t recordSize = getRegisterRecordSize(board, count);
         const bool isPortUnknown = recordSize == 0;
         return isPortUnknown ? RM_STATUS_ERROR_NOT_DOVOVE_PORT
                              : readRegisters(board, offset, buffer, count, recordSize);

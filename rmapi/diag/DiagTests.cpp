@@ -48,11 +48,11 @@ void CRizDiagBase::Run()
     const CRizElapsedTime time;
     PerformTest();
     atomicWord(m_results.TimeToExecute) = uint32_t(time.GetElapsedTime());
-    SetEndState();
+    SetCanceledOrCompleteState();
 }
 
 // Changes the state to RM_DIAG_STATE_CANCELED if the test was canceled, and otherwise to RM_DIAG_STATE_COMPLETE.
-void CRizDiagBase::SetEndState()
+void CRizDiagBase::SetCanceledOrCompleteState()
 {
     // If another thread changes the state after State() has read it, changeState() fails, and the loop tries again.
     bool isChanged = false;
@@ -78,7 +78,7 @@ void CRizDiagBase::CancelBeforeStart()
 void CRizDiagBase::FailWithoutRunning()
 {
     atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR;
-    SetEndState();
+    SetCanceledOrCompleteState();
 }
 
 uint32_t CRizDiagBase::State() const
@@ -122,7 +122,7 @@ bool CRizDiagBase::IsConverged() const
 void CRizDiagBase::RecordTestFailure(RM_STATUS status)
 {
     if (status != RM_STATUS_OK && !isCanceled(m_results))
-        setFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
+        setStatusIfFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
 }
 
 // ---- Loopbacks
@@ -149,7 +149,7 @@ void CRizDiagLoopbackTest::PerformTest()
 {
     const RM_DIAG_TEST kind = getTestKind(m_type);
     if (!IsConverged())
-        RunOnFibreChannel();
+        RunFibreChannelLoopback();
     else if (kind == RM_DIAG_TEST_LOOPBACK)  // the internal loopback, which only Fibre Channel adapters have
         atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
     else
@@ -159,7 +159,7 @@ void CRizDiagLoopbackTest::PerformTest()
 // Fibre Channel adapters only have an internal and an external loopback. A test of any other type runs the external
 // one. The results of both loopbacks contain the kind RM_DIAG_TEST_LOOPBACK, because only converged adapters report an
 // external loopback as RM_DIAG_TEST_EXTERNAL_LOOPBACK.
-void CRizDiagLoopbackTest::RunOnFibreChannel()
+void CRizDiagLoopbackTest::RunFibreChannelLoopback()
 {
     const bool readsStatistics = m_statisticsMode != RM_DIAG_STATS_NONE;
     atomicWord(m_results.DiagTest) = RM_DIAG_TEST_LOOPBACK;
@@ -198,7 +198,7 @@ void CRizDiagEchoTest::PerformTest()
 void CRizDiagDownloadFW::Run()
 {
     PerformTest();
-    SetEndState();
+    SetCanceledOrCompleteState();
 }
 
 void CRizDiagDownloadFW::PerformTest()

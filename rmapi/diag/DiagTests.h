@@ -49,7 +49,7 @@ public:
     virtual void FailWithoutRunning();
     // Ends a test that continues on the adapter after Run() has returned. Most tests end before that, and need no such
     // function.
-    virtual void FinishOnAdapter() {}
+    virtual void StopOnAdapter() {}
 
     uint32_t State() const;
     bool HasEnded() const;
@@ -81,7 +81,7 @@ protected:
                  const char* pattern = nullptr);
 
     virtual void PerformTest() = 0;
-    void SetEndState();
+    void SetCanceledOrCompleteState();
     bool IsConverged() const;
     // Stores a failure in the results. If the results already contain a failure, keeps the earlier one. A test of a
     // converged adapter must call this function, because the management service may fail before it writes results.
@@ -120,7 +120,7 @@ public:
 
 protected:
     void PerformTest() override;
-    void RunOnFibreChannel();
+    void RunFibreChannelLoopback();
 
 private:
     const RM_DIAG_LB_TYPE m_type;
@@ -132,7 +132,7 @@ public:
                                 uint8_t infinite, const char* pattern);
 
 private:
-    void PerformTest() override { RunOnFibreChannel(); }
+    void PerformTest() override { RunFibreChannelLoopback(); }
 };
 
 class CRizDiagPciLoopBackTest : public CRizDiagBase {
@@ -226,7 +226,7 @@ public:
     int Cancel() override;
     void CancelBeforeStart() override;
     void FailWithoutRunning() override;
-    void FinishOnAdapter() override;
+    void StopOnAdapter() override;
     bool HasEndedOnAdapter() const override { return HasEnded() && m_isFinal; }
     RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT* results) override;
 

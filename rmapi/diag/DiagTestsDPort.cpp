@@ -120,7 +120,7 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
     return readStatus ? readStatus : m_finalStatus;
 }
 
-void CRizDiagDPort::FinishOnAdapter()
+void CRizDiagDPort::StopOnAdapter()
 {
     constexpr bool TEST_MAY_CONTINUE = false;
     // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the

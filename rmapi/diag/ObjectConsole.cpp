@@ -35,8 +35,8 @@ constexpr RM_STATUS INVALID_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
 // Checks that the user has entered the name of an object. If the command also needs a file, `direction` must be "Input"
 // or "Output", and the function also checks the name of the file. If a name is missing or too long, the function prints
 // the reason and returns false.
-static bool checkArguments(Command command, const char* name, const char* direction = nullptr,
-                           const char* file = nullptr)
+static bool checkNamesAndPrintError(Command command, const char* name, const char* direction = nullptr,
+                                    const char* file = nullptr)
 {
     if (strlen(name) >= OBJECT_NAME_SIZE) {
         rm_printf("Error: ObjectName too big, limit %d\n", OBJECT_NAME_SIZE - 1);
@@ -78,7 +78,7 @@ static int parseNumber(const char* text)
 
 static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 {
-    if (!checkArguments(COUNT_OBJECTS, name))
+    if (!checkNamesAndPrintError(COUNT_OBJECTS, name))
         return INVALID_ARGUMENT;
     uint32_t count = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, name, &count))
@@ -89,7 +89,7 @@ static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 
 static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
 {
-    if (!checkArguments(READ_SIZE, name))
+    if (!checkNamesAndPrintError(READ_SIZE, name))
         return INVALID_ARGUMENT;
     uint32_t size = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size))
@@ -156,7 +156,7 @@ static std::unique_ptr<uint8_t[]> allocateBuffer(uint64_t size)
 
 static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
 {
-    if (!checkArguments(LIST_DIRECTORY, directory))
+    if (!checkNamesAndPrintError(LIST_DIRECTORY, directory))
         return INVALID_ARGUMENT;
     constexpr int ONLY_COUNT = 0;
     uint32_t count = 0;
@@ -194,7 +194,7 @@ static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size
 
 static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* file)
 {
-    if (!checkArguments(READ_OBJECT, name, "Output", file))
+    if (!checkNamesAndPrintError(READ_OBJECT, name, "Output", file))
         return INVALID_ARGUMENT;
     rm_printf("Output FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
@@ -217,7 +217,7 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
 
 static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char* file)
 {
-    if (!checkArguments(WRITE_OBJECT, name, "Input", file))
+    if (!checkNamesAndPrintError(WRITE_OBJECT, name, "Input", file))
         return INVALID_ARGUMENT;
     rm_printf("Input FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
@@ -226,7 +226,7 @@ static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char*
 
 static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
 {
-    if (!checkArguments(DELETE_OBJECT, name))
+    if (!checkNamesAndPrintError(DELETE_OBJECT, name))
         return INVALID_ARGUMENT;
     rm_printf("Deleting ObjectName: %s\n", name);
     return printIfFailed(SLI_CFG_DeleteObject(board, name), name, "deleting");
@@ -263,7 +263,7 @@ static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int command)
     return SC_Perform_FcoeSetDPortMode(board, mode, command, nullptr, nullptr);
 }
 
-static void printPhases(const _RM_DIAG_RESULTS_DPORT& results)
+static void printDPortTestPhases(const _RM_DIAG_RESULTS_DPORT& results)
 {
     constexpr char HEADING_FORMAT[] = "%4s %3s %5s %11s %12s %10s %10s\n";
     rm_printf(HEADING_FORMAT, "Pass", "Err", "Phase", "PhaseResult", "PhaseLatency", "LocDetErrs", "RemDetErrs");
@@ -293,7 +293,7 @@ static RM_STATUS DIREZOVTST_FcoeGetDPortResults(int board)
     rm_printf("NumPhases:         %x\n", results.NumPhases);
     rm_printf("OverallTestResult: %x\n", results.OverallTestResult);
     rm_printf("RoundTripLatency:  %x\n\n", results.RoundTripLatency);
-    printPhases(results);
+    printDPortTestPhases(results);
     return RM_STATUS_OK;
 }
 

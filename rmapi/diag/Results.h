@@ -33,7 +33,7 @@ inline bool changeState(rm_diag_results& results, uint32_t from, uint32_t to)
 }
 
 // Stores the status of a failure. If the record already contains a failure, keeps the earlier one.
-inline void setFirstFailure(rm_diag_results& results, uint32_t status)
+inline void setStatusIfFirstFailure(rm_diag_results& results, uint32_t status)
 {
     uint32_t expectedStatus = RM_DIAG_STATUS_OK;
     atomicWord(results.DiagStatus).compare_exchange_strong(expectedStatus, status);

@@ -35,7 +35,7 @@ public:
 
 private:
     CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
-    CycleResult handleReject(uint32_t index, uint8_t reason);
+    CycleResult recordRejectedRequest(uint32_t index, uint8_t reason);
     static constexpr const char* TRACE_AS_UNKNOWN_ERROR = nullptr;  // for the argument `name` of setAndTraceStatus()
     void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
 
@@ -94,7 +94,7 @@ void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint3
 CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint32_t length)
 {
     if (reply[0] == ELS_REJECT)
-        return handleReject(index, reply[REASON_OFFSET]);
+        return recordRejectedRequest(index, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
         setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, index);
         return CycleResult::Passed;  // an unknown reply sets the status, but does not count as a failed cycle
@@ -106,7 +106,7 @@ CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint
     return CycleResult::StopTest;
 }
 
-CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
+CycleResult EchoCycles::recordRejectedRequest(uint32_t index, uint8_t reason)
 {
     ++atomicWord(m_results.CycleErrors);
     switch (reason) {

@@ -18,7 +18,7 @@ static std::once_flag DiagInitFlag;
 
 // Returns whether `runningTests` contains the board. Functions of converged adapters have higher numbers. Their tests
 // are not marked, and are never refused because of a mark.
-static bool canMarkTests(int board)
+static bool canMarkRunningTests(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -46,7 +46,7 @@ static std::optional<SlotLock>& getDPortTestLock(int board)
 
 // Returns false if another process runs a D_Port test on the port. Does not wait until that test has finished. If there
 // is no lock file, the test may start.
-static bool lockDPortTest(int board)
+static bool tryLockForDPortTest(int board)
 {
     using enum SlotLock::State;
     const auto noWaiting = SlotLock::Clock::now();  // the time until which the lock may wait
@@ -58,14 +58,14 @@ static bool lockDPortTest(int board)
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!canMarkTests(board))
+    if (!canMarkRunningTests(board))
         return true;
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
     // If the mark was already set, another thread runs a test of this kind on the port.
     if (previousMarks & mark)
         return false;
-    if (kind != RM_DIAG_TEST_DPORT || lockDPortTest(board))
+    if (kind != RM_DIAG_TEST_DPORT || tryLockForDPortTest(board))
         return true;
     ClearInUse(board, kind);  // another process runs a D_Port test on this port
     return false;
@@ -74,7 +74,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 // Removes the mark that a test of this kind is running.
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!canMarkTests(board))
+    if (!canMarkRunningTests(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
@@ -89,7 +89,7 @@ void clearRunningTestMarks()
 // Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return canMarkTests(board) && runningTests[board] & 1u << kind;
+    return canMarkRunningTests(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

@@ -19,12 +19,12 @@ static int getLoopbackMode(uint8_t internal)
     return internal ? KDL_LOOPBACK_INTERNAL : KDL_LOOPBACK_EXTERNAL;
 }
 
-static RM_DiagStatus convertConfigResult(int result)
+static RM_DiagStatus convertLoopbackConfigResult(int result)
 {
     return result == CONFIG_TIMED_OUT ? RM_DIAG_STATUS_ERROR_TIMEOUT : RM_DIAG_STATUS_ERROR;
 }
 
-static RM_DiagStatus convertResetResult(int result)
+static RM_DiagStatus convertResetResultToDiagStatus(int result)
 {
     if (result == KDL_NOT_SUPPORTED)
         return RM_DIAG_STATUS_ERROR_RESET_REFUSED;
@@ -33,7 +33,7 @@ static RM_DiagStatus convertResetResult(int result)
 
 // Logs a failure of KDL_ConfigLoopback(), and converts it. Returns RM_STATUS_ERROR if a second call may succeed, and
 // RM_STATUS_ERROR_INVALID_ARG after an unknown failure.
-static RM_STATUS logAndConvertConfigFailure(int result, int mode)
+static RM_STATUS logAndConvertLoopbackConfigFailure(int result, int mode)
 {
     if (result == CONFIG_FAILED || result == CONFIG_TIMED_OUT) {
         trace(TRACE_ADAPTER,
@@ -51,13 +51,13 @@ static RM_STATUS logAndConvertConfigFailure(int result, int mode)
 }
 
 // Resets the port. If the reset fails, stores the reason in the results, and returns false.
-static bool resetPortForRetry(int board, int mode, rm_diag_results& results)
+static bool resetPortAndStoreFailure(int board, int mode, rm_diag_results& results)
 {
     const int result = resetPort(board);
     if (result != KDL_OK) {
         trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ResetAdapter failed (Status=%d, TestType=%d). Returning...\n",
               result, mode);
-        atomicWord(results.DiagStatus) = convertResetResult(result);
+        atomicWord(results.DiagStatus) = convertResetResultToDiagStatus(result);
     }
     return result == KDL_OK;
 }
@@ -71,7 +71,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         trace(TRACE_ADAPTER,
               "[RetryConfigLoopback] KDL_EndLoopback failed (Status=%d, TestType=%d). Trying KDL_ResetAdapter...\n",
               failed, mode);
-        if (!resetPortForRetry(board, mode, *results))
+        if (!resetPortAndStoreFailure(board, mode, *results))
             return 1;
     }
 
@@ -82,7 +82,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     trace(TRACE_ADAPTER,
           "[RetryConfigLoopback] KDL_ConfigLoopback failed (Status=%d, TestType=%d). Trying reset and retry...\n",
           firstResult, mode);
-    if (!resetPortForRetry(board, mode, *results))
+    if (!resetPortAndStoreFailure(board, mode, *results))
         return 1;
 
     const int secondResult = loopback.enter(mode);
@@ -93,7 +93,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     // Normally, the results show why the second attempt has failed. But if the first attempt for a link of a trunk has
     // timed out, the results show this timeout. The reason for this exception is unknown.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
-    atomicWord(results->DiagStatus) = convertConfigResult(keepsFirstResult ? firstResult : secondResult);
+    atomicWord(results->DiagStatus) = convertLoopbackConfigResult(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
     return 1;
 }
@@ -105,11 +105,11 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     const int result = loopback.enter(getLoopbackMode(internal));
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const RM_STATUS status = logAndConvertConfigFailure(result, getLoopbackMode(internal));
-    const bool maySecondAttemptSucceed = status == RM_STATUS_ERROR;  // see logAndConvertConfigFailure()
+    const RM_STATUS status = logAndConvertLoopbackConfigFailure(result, getLoopbackMode(internal));
+    const bool maySecondAttemptSucceed = status == RM_STATUS_ERROR;  // see logAndConvertLoopbackConfigFailure()
     if (maySecondAttemptSucceed && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
-    setFirstFailure(results, convertConfigResult(result));
+    setStatusIfFirstFailure(results, convertLoopbackConfigResult(result));
     return status;
 }
 
@@ -126,14 +126,14 @@ static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode&
     // So the port may be back in service although one of the first two steps has failed.
     RM_STATUS status = RM_STATUS_OK;
     if (endResults.link != KDL_OK) {
-        status = logAndConvertConfigFailure(endResults.link, mode);
-        setFirstFailure(results, convertConfigResult(endResults.link));
+        status = logAndConvertLoopbackConfigFailure(endResults.link, mode);
+        setStatusIfFirstFailure(results, convertLoopbackConfigResult(endResults.link));
     }
     if (endResults.mode != KDL_OK)
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (EndTest) KDL_EndLoopback failed. Status = %d\n", endResults.mode);
     if (isPortRestored)
         return status;
-    atomicWord(results.DiagStatus) = convertResetResult(endResults.reset);
+    atomicWord(results.DiagStatus) = convertResetResultToDiagStatus(endResults.reset);
     return RM_STATUS_ERROR;
 }
 
@@ -158,9 +158,9 @@ private:
     static constexpr int NOT_READY_RETRIES = 2, BUSY_RETRIES = 3;
 
     CycleResult prepareRetryOfFirstCycle();
-    CycleResult handleCycleResult(uint32_t index, int result);
+    CycleResult checkAndRecordCycleResult(uint32_t index, int result);
     CycleResult compareSentAndReceivedData(uint32_t index);
-    CycleResult failCycle(RM_DiagStatus status);
+    CycleResult recordFailedCycle(RM_DiagStatus status);
 
     const int m_board;
     const uint8_t m_internal;
@@ -190,7 +190,7 @@ CycleResult LoopbackCycles::run(uint32_t index)
     m_isFirstCycle = false;
     m_busyCount = 0;
     ++atomicWord(m_results.ComplCycles);
-    return handleCycleResult(index, result);
+    return checkAndRecordCycleResult(index, result);
 }
 
 // Handles an adapter that is not ready for the first cycle. The first call only waits two seconds, because the link may
@@ -215,7 +215,7 @@ CycleResult LoopbackCycles::prepareRetryOfFirstCycle()
 
 // Converts a failure of KDL_RunLoopbackTest(). The meaning of the results 3, 4, 5, 7 and 8 is unknown. So each of them
 // has its own status, which shows the original result.
-RM_DiagStatus convertCycleResult(int result)
+RM_DiagStatus convertCycleResultToDiagStatus(int result)
 {
     static constexpr std::pair<int, RM_DiagStatus> STATUSES[] = {
         {3, RM_DIAG_STATUS_ERROR_CYCLE_3},  {4, RM_DIAG_STATUS_ERROR_CYCLE_4}, {5, RM_DIAG_STATUS_ERROR_CYCLE_5},
@@ -227,7 +227,7 @@ RM_DiagStatus convertCycleResult(int result)
     return RM_DIAG_STATUS_ERROR;
 }
 
-CycleResult LoopbackCycles::handleCycleResult(uint32_t index, int result)
+CycleResult LoopbackCycles::checkAndRecordCycleResult(uint32_t index, int result)
 {
     switch (result) {
         case KDL_OK:
@@ -241,13 +241,13 @@ CycleResult LoopbackCycles::handleCycleResult(uint32_t index, int result)
         case KDL_DRIVER_BUSY:  // run() has already repeated this cycle
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Retry failed. Cycle: %d",
                   index);
-            return failCycle(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
+            return recordFailedCycle(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
         default:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Status = %d. TestType: %d. Cycle = %d.\n",
                   result, getLoopbackMode(m_internal), index);
-            if (convertCycleResult(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
+            if (convertCycleResultToDiagStatus(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
                 ++atomicWord(m_results.XmitErrors);
-            return failCycle(convertCycleResult(result));
+            return recordFailedCycle(convertCycleResultToDiagStatus(result));
     }
 }
 
@@ -262,11 +262,11 @@ CycleResult LoopbackCycles::compareSentAndReceivedData(uint32_t index)
     trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", byteIndex, *received, byteIndex, *sent);
     rm_printf("\nDiag_RunLoopbackTest: Error: Data mis-compare.");
     ++atomicWord(m_results.RecvErrors);
-    return failCycle(RM_DIAG_STATUS_ERROR_MISCOMPARE);
+    return recordFailedCycle(RM_DIAG_STATUS_ERROR_MISCOMPARE);
 }
 
 // Stores a failure after which the test can continue with the next cycle.
-CycleResult LoopbackCycles::failCycle(RM_DiagStatus status)
+CycleResult LoopbackCycles::recordFailedCycle(RM_DiagStatus status)
 {
     recordCycleFailure(m_results, status);
     m_status = RM_STATUS_ERROR;

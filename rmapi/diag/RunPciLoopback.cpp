@@ -71,7 +71,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
         ++atomicWord(results->ComplCycles);
         if (result == KDL_OK)
             return CycleResult::Passed;
-        status = convertMailboxStatus(mailbox.status(), RM_STATUS_ERROR);
+        status = convertMailboxStatusToRmStatus(mailbox.status(), RM_STATUS_ERROR);
         recordCycleFailure(*results, convertToDiagStatus(status));
         trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest](Error) ReturnStat=%d (mbx.mbxStatus=%x, rslt=%x). Cycle=%d\n",
               result, mailbox.status(), status, index);

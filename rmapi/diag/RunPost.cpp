@@ -9,7 +9,7 @@
 
 // Switches the adapter to another mode (KDL_ENV_...). Returns whether this has succeeded. The trace contains the name
 // of the mode.
-static bool enterAndTraceMode(DumpEnvironment& environment, uint32_t mode, const char* name)
+static bool switchAndTraceAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* name)
 {
     const int reachedMode = environment.enter(mode);
     if (reachedMode == int(mode))
@@ -33,10 +33,10 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPostTest] Board is overheat during test. Returning...\n");
-            setFirstFailure(results, RM_DIAG_STATUS_ERROR_OVERHEAT);
+            setStatusIfFirstFailure(results, RM_DIAG_STATUS_ERROR_OVERHEAT);
             return RM_STATUS_ERROR_HBA_OVERHEAT;
         }
-        const RM_STATUS status = convertMailboxStatus(mailbox.status(), RM_STATUS_ERROR);
+        const RM_STATUS status = convertMailboxStatusToRmStatus(mailbox.status(), RM_STATUS_ERROR);
         trace(TRACE_ADAPTER,
               "[Diag_RunPostTest] KDL_IssueMboxWithRetry failed. ReturnStat = %d (mb.mbxStatus = %x, Status = %x)\n",
               result, mailbox.status(), status);
@@ -48,10 +48,10 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
 
 static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_results& results)
 {
-    if (!enterAndTraceMode(environment, KDL_ENV_OFFLINE, "offline"))
+    if (!switchAndTraceAdapterMode(environment, KDL_ENV_OFFLINE, "offline"))
         return RM_STATUS_ERROR;
     riz_usleep(ONE_SECOND);  // the adapter needs a pause between the two changes of its mode
-    if (!enterAndTraceMode(environment, KDL_ENV_WARM_START, "warmstart"))
+    if (!switchAndTraceAdapterMode(environment, KDL_ENV_WARM_START, "warmstart"))
         return RM_STATUS_ERROR;
     return restartWithSelfTest(board, results);
 }
@@ -82,24 +82,24 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
         return RM_STATUS_ERROR_TEST_RUNNING;
     // An adapter with half-written firmware would not start again, so the test must not restart it. The status is the
     // same as after a reset that has failed.
-    if (!approveRestart(board)) {
-        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+    if (!allowRestartUnlessHalfWritten(board)) {
+        setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
         return RM_STATUS_ERROR_LIBKDL;
     }
 
     DumpEnvironment environment(board);
     const RM_STATUS status = runSelfTest(board, environment, *results);
     if (status != RM_STATUS_OK)
-        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+        setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT) {
-        environment.dismiss();  // leaves the overheated adapter out of service
+        environment.disableEndAndClearMark();  // leaves the overheated adapter out of service
         return status;
     }
     if (AdapterFamily(board) == SLOW_FAMILY)
         waitUntilAdapterIsReady(board);
     if (resetPort(board) == KDL_OK)
-        environment.dismiss();  // the reset has brought the adapter back into service
+        environment.disableEndAndClearMark();  // the reset has brought the adapter back into service
     else
-        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+        setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     return status;
 }

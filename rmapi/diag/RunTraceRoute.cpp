@@ -31,7 +31,7 @@ RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*
 }
 
 // Returns whether a CT command reports the route of the trace with this token.
-static bool reportsTracedRoute(ByteReader command, uint32_t token)
+static bool isTraceRouteReport(ByteReader command, uint32_t token)
 {
     constexpr uint16_t TRACED_ROUTE = 0x7FFB;
     constexpr size_t OPTIONS_OFFSET = 6, CODE_OFFSET = 8;  // offsets in the CT header
@@ -57,7 +57,7 @@ void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32
                    gsType, (unsigned long)command, (unsigned long)size, (unsigned long)tag, (unsigned long)context);
     }
     const auto* expected = static_cast<const FTR_Context*>(context);
-    if (command && expected && expected->flag && reportsTracedRoute({command, size}, expected->token))
+    if (command && expected && expected->flag && isTraceRouteReport({command, size}, expected->token))
         atomicWord(*expected->flag) = 1;
 
     const CtPreamble accept{

@@ -226,7 +226,7 @@ struct RunningMonitor {
 
 ProcessWide<RunningMonitor, AfterFork::Recreate> gRunning;
 
-RunningMonitor& getRunningMonitor()
+RunningMonitor& getRunningLinkMonitor()
 {
     return gRunning.get();
 }
@@ -236,7 +236,7 @@ RunningMonitor& getRunningMonitor()
 // Repeats a system call as long as it fails for a temporary reason: a signal has interrupted the call (EINTR), or the
 // kernel has no resources for it at the moment (EAGAIN).
 template <typename Call>
-static int retryTemporaryFailures(Call call)
+static int retryAfterTemporaryFailures(Call call)
 {
     int result;
     do
@@ -246,16 +246,16 @@ static int retryTemporaryFailures(Call call)
 }
 
 // Opens a socket on which the kernel reports changes of links. Returns an invalid descriptor if this fails.
-static Descriptor openLinkSocket()
+static Descriptor openSocketForLinkChanges()
 {
     Descriptor socket(
-        retryTemporaryFailures([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
+        retryAfterTemporaryFailures([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
     if (!socket) {
         rm_printf("invalid socket %s", strerror(errno));
         return socket;
     }
     const sockaddr_nl links{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_LINK};
-    if (retryTemporaryFailures(
+    if (retryAfterTemporaryFailures(
             [&] { return bind(socket.get(), reinterpret_cast<const sockaddr*>(&links), sizeof links); }) < 0)
         socket.reset();
     return socket;
@@ -265,18 +265,18 @@ static Descriptor openLinkSocket()
 // running now, and 1 if it cannot be started.
 int subscribeForEvents()
 {
-    std::lock_guard lock(getRunningMonitor().mutex);
-    if (getRunningMonitor().monitor)
+    std::lock_guard lock(getRunningLinkMonitor().mutex);
+    if (getRunningLinkMonitor().monitor)
         return 0;
     // The handler does nothing: the signal only has to interrupt ppoll() in the monitor's thread.
     struct sigaction interrupt = {};
     interrupt.sa_handler = [](int) {};
     interrupt.sa_flags = SA_ONSTACK;
-    Descriptor socket = openLinkSocket();
+    Descriptor socket = openSocketForLinkChanges();
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;
     try {
-        getRunningMonitor().monitor = Monitor::start(std::move(socket));
+        getRunningLinkMonitor().monitor = Monitor::start(std::move(socket));
     } catch (const std::system_error&) {
         return 1;
     }
@@ -289,10 +289,10 @@ int unSubscribeForEvent(bool wait)
 {
     std::shared_ptr<Monitor> ended;
     {
-        std::lock_guard lock(getRunningMonitor().mutex);
-        if (!getRunningMonitor().monitor || hasLinkEventRegistrations())
+        std::lock_guard lock(getRunningLinkMonitor().mutex);
+        if (!getRunningLinkMonitor().monitor || hasLinkEventRegistrations())
             return 0;
-        ended = std::move(getRunningMonitor().monitor);
+        ended = std::move(getRunningLinkMonitor().monitor);
         // Request the end while the mutex is locked, because no new monitor can start during this time. Otherwise the
         // old and the new monitor could report the same change.
         ended->requestThreadEnd();

@@ -71,7 +71,7 @@ private:
 // A forked child starts with an empty registry, because it does not have the threads that report events.
 ProcessWide<Registry, AfterFork::Recreate> gRegistry;
 
-Registry& getEventRegistry()
+Registry& getEventCallbackRegistry()
 {
     return gRegistry.get();
 }
@@ -82,7 +82,7 @@ Registry& getEventRegistry()
 
 // Starts the source that reports events of this type to this library. For link events, this is the link monitor. For
 // all other events, it is the driver library: `driver` then receives the id of the registration.
-static RM_STATUS startEventSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
+static RM_STATUS startReceivingPortEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
 {
     if (type != PORT_EVENT_LINK) {
         trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents: Registering for %d \n", type);
@@ -123,7 +123,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 
     // The registration is added before the source of the events is started. So no event is missed, and no other thread
     // can register for the same events in the meantime.
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);
     if (all.find(port, type))
         return refuse(PORT_EVENT_REGISTERED_ALREADY, "Duplicate registration");
@@ -132,7 +132,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
     lock.unlock();
 
     DriverEventId driver{};
-    const RM_STATUS status = startEventSource(port, type, driver);
+    const RM_STATUS status = startReceivingPortEvents(port, type, driver);
     lock.lock();
     if (status != RM_STATUS_OK) {
         all.remove(number);
@@ -168,7 +168,7 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 // Otherwise two callbacks could wait for each other forever.
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     // Unlock the mutex, because the driver library may wait until a running callback returns, and this callback may
     // need the mutex.
     lock.unlock();
@@ -187,7 +187,7 @@ static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std
 
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);
     const auto number = reinterpret_cast<uintptr_t>(handle);
     for (const Registration& each : all.registrations)
@@ -229,7 +229,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 
 void stopPortEvents()
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);
     // Copy the list, because UnRegisterForAdapterPortEvents() removes its entries, and needs the mutex.
     const std::list<Registration> registrations = all.registrations;
@@ -242,14 +242,14 @@ void stopPortEvents()
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port)
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::lock_guard lock(all.mutex);
     return all.find(port, PORT_EVENT_LINK);
 }
 
 bool hasLinkEventRegistrations()
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::lock_guard lock(all.mutex);
     return std::any_of(all.registrations.begin(), all.registrations.end(),
                        [](const Registration& each) { return each.type == PORT_EVENT_LINK; });
@@ -257,7 +257,7 @@ bool hasLinkEventRegistrations()
 
 void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
-    Registry& all = getEventRegistry();
+    Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);
     const Registration* registration = all.find(port, type);
     if (!registration)

@@ -89,7 +89,7 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
 
 // Checks whether the node name contains a company id of the manufacturer. The first 4 bits of a name are its format,
 // which determines the position of the 24-bit company id.
-static bool hasCompanyIdOfManufacturer(const HBA_NAME& node)
+static bool hasCompanyIdOfSupportedMaker(const HBA_NAME& node)
 {
     constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
     const uint64_t name = loadBe<uint64_t>(node.wwn);
@@ -110,7 +110,7 @@ static bool hasCompanyIdOfManufacturer(const HBA_NAME& node)
 // RM_STATUS_OK, and not use it as a truth value.
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 {
-    if (hasCompanyIdOfManufacturer(node))
+    if (hasCompanyIdOfSupportedMaker(node))
         return RM_STATUS_OK;
     char name[256];
     if (GetSymbolicNodeName(host, node, name) != RM_STATUS_OK ||
@@ -125,7 +125,7 @@ enum FabricObjectTag : uint16_t { OBJECT_HEAD = 1, OBJECT_SUPPORT = 2, OBJECT_LE
 
 // Returns the length of an entry with this tag, or 0 for an unknown tag. The length includes the 4 bytes for the tag
 // and the length itself.
-static uint16_t getObjectEntryLength(uint16_t tag)
+static uint16_t getFabricObjectEntryLength(uint16_t tag)
 {
     switch (tag) {
         case OBJECT_HEAD:
@@ -140,10 +140,10 @@ static uint16_t getObjectEntryLength(uint16_t tag)
 
 // Returns true if an entry of the fabric object has a known tag, and the length that belongs to this tag. Writes a line
 // to the log if it has not.
-static bool isValidObjectEntry(uint16_t tag, uint16_t length)
+static bool isValidFabricObjectEntry(uint16_t tag, uint16_t length)
 {
     trace(TRACE_DETAIL, "[GetFabricObject]: Entry tag:%d", tag);
-    const uint16_t expected = getObjectEntryLength(tag);
+    const uint16_t expected = getFabricObjectEntryLength(tag);
     if (length % sizeof(uint32_t) != 0)
         trace(TRACE_DETAIL, "[GetFabricObject]: ERROR: Invalid TLV entry size detected size:%d", length);
     else if (!expected)
@@ -164,7 +164,7 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
     for (uint32_t left = reply.u32be(); left > 0 && list.levelCount < std::size(list.levels); --left) {
         const uint16_t tag = reply.u16be();
         const uint16_t length = reply.u16be();
-        if (!reply.ok() || !isValidObjectEntry(tag, length))
+        if (!reply.ok() || !isValidFabricObjectEntry(tag, length))
             return RM_STATUS_ERROR;
         const uint32_t value = reply.u32be();
         // `length` is the size of the whole entry: the tag, the length itself, the value, and sometimes more words,
@@ -212,7 +212,7 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 // ---- Routes
 
 // Converts a failure of IssueCtPassthruV3() to a TraceRouteResult.
-static int convertSendFailureToTraceResult(int status)
+static int convertSendFailureToTraceRouteResult(int status)
 {
     switch (status) {
         case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
@@ -226,7 +226,7 @@ static int convertSendFailureToTraceResult(int status)
     }
 }
 
-static int convertFabricStatusToTraceResult(uint32_t status)
+static int convertFabricStatusToTraceRouteResult(uint32_t status)
 {
     // The index of each result is the status that the fabric has reported. The meaning of the results from 34 to 39 is
     // unknown. Callers receive them as error codes.
@@ -236,7 +236,7 @@ static int convertFabricStatusToTraceResult(uint32_t status)
 }
 
 // Converts the reason why the fabric has rejected the request to a TraceRouteResult.
-static int convertRejectReasonToTraceResult(const CtPreamble& reject)
+static int convertRejectReasonToTraceRouteResult(const CtPreamble& reject)
 {
     constexpr uint8_t NO_ROUTE = 0xF4;
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
@@ -250,7 +250,7 @@ static int convertRejectReasonToTraceResult(const CtPreamble& reject)
 // Copies the hops of the route from the reply to `results`. A hop is a switch on the route. For each hop, the reply
 // contains three entries, and each entry consists of the name of a port and a number. Returns false if the reply is too
 // short for `hopCount` hops, or if `results` has no space for them.
-static bool readHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
+static bool parseRouteHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;
     while (results.HopCount < hopCount) {
@@ -290,9 +290,9 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     payload.u32be(TRACE_MAX_HOPS);
 
     if (const int failed = request.sendThrough(source))
-        return convertSendFailureToTraceResult(failed);
+        return convertSendFailureToTraceRouteResult(failed);
     if (!request.isAccepted())
-        return convertRejectReasonToTraceResult(request.replyPreamble());
+        return convertRejectReasonToTraceRouteResult(request.replyPreamble());
     ByteReader reply = request.replyPayload();
     reply.skip(STATUS_OFFSET);
     const uint32_t status = reply.u32be();
@@ -300,7 +300,7 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     if (status != 0) {
         trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command failed: STR Reject Reason:%d",
               request.replyPreamble().reason);
-        return convertFabricStatusToTraceResult(status);
+        return convertFabricStatusToTraceRouteResult(status);
     }
-    return readHops(reply, hopCount, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
+    return parseRouteHops(reply, hopCount, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
 }

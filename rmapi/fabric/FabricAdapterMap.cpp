@@ -35,7 +35,7 @@ static RemotePort* findRemotePort(const uint8_t port[8], IfMissing ifMissing)
     return ifMissing == IfMissing::Add || ports.contains(name) ? &ports[name] : nullptr;
 }
 
-static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
+static bool isConnectedToRemotePort(int hbaIndex, int board, const uint8_t port[8])
 {
     HBA_HANDLE handle;
     if (OpenLocalAdapter(hbaIndex, &handle) != RM_STATUS_OK)
@@ -53,12 +53,12 @@ static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
 
 // Returns the first board that can reach the remote port and is not `previousBoard`. Returns `previousBoard` if no
 // other board can reach the port.
-static int findOtherBoard(const uint8_t port[8], int previousBoard)
+static int findOtherBoardConnectedToPort(const uint8_t port[8], int previousBoard)
 {
     const int adapters = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < adapters; ++index) {
         const int board = RizHbaApiBrdNumToBrdNum(index);
-        if (board >= 0 && board != previousBoard && canReachPort(index, board, port))
+        if (board >= 0 && board != previousBoard && isConnectedToRemotePort(index, board, port))
             return board;
     }
     return previousBoard;
@@ -72,7 +72,7 @@ int MapRemoteToLocalHba(const uint8_t port[8])
     RemotePort& remote = *findRemotePort(port, IfMissing::Add);
     std::lock_guard lock(remote.mutex);
     if (remote.board < 0)
-        remote.board = findOtherBoard(port, remote.board);
+        remote.board = findOtherBoardConnectedToPort(port, remote.board);
     return remote.board;
 }
 
@@ -82,7 +82,7 @@ int RemapRemoteToLocalHba(const uint8_t port[8])
 {
     if (RemotePort* remote = port ? findRemotePort(port, IfMissing::ReturnNull) : nullptr) {
         std::lock_guard lock(remote->mutex);
-        remote->board = findOtherBoard(port, remote->board);
+        remote->board = findOtherBoardConnectedToPort(port, remote->board);
     }
     // This call returns the result of the search above. Without an entry for the remote port, there was no search, and
     // the call searches itself.

@@ -5,7 +5,7 @@
 
 // Prints a message if `status` is RM_STATUS_ERROR_MEMORY. `test` is the name of the calling function. Returns `status`
 // unchanged.
-static RM_STATUS printIfMemoryError(RM_STATUS status, const char* test = __builtin_FUNCTION())
+static RM_STATUS printIfOutOfMemory(RM_STATUS status, const char* test = __builtin_FUNCTION())
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_printf("\n%s: ERROR: Malloc Error", test);
@@ -30,7 +30,7 @@ static RM_STATUS readLogTable(int board, std::vector<ChipLogInfo>& logs)
     return readChipLogTable(board, config, logs);
 }
 
-static void printEntries(const ChipLog& log)
+static void printLogEntries(const ChipLog& log)
 {
     constexpr size_t RULE_WIDTH = 75;
     rm_printf("\n%s", std::string(RULE_WIDTH, '-').c_str());
@@ -54,7 +54,7 @@ RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
 {
     std::vector<ChipLogInfo> logs;
     if (const RM_STATUS failed = readLogTable(board, logs))
-        return printIfMemoryError(failed);
+        return printIfOutOfMemory(failed);
     rm_printf("\nLogId   Entries   Size   Name");
     rm_printf("\n-----   -------   ----   ----");
     for (const ChipLogInfo& log : logs)
@@ -69,7 +69,7 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
     constexpr uint32_t ALL_LOGS = 99;
     std::vector<ChipLogInfo> logs;
     if (const RM_STATUS failed = readLogTable(board, logs))
-        return printIfMemoryError(failed);
+        return printIfOutOfMemory(failed);
     rm_printf("\nSuccess\n");
     if (index >= logs.size() && index != ALL_LOGS)
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -80,9 +80,9 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
         rm_printf("\nIssuing GetLogData, Board=%d\n", board);
         ChipLog log;
         if (const RM_STATUS failed = readChipLog(board, current, logs[current], log))
-            return printIfMemoryError(failed);
+            return printIfOutOfMemory(failed);
         rm_printf("\nLog %d: %s", current, logs[current].name.c_str());
-        printEntries(log);
+        printLogEntries(log);
     }
     return RM_STATUS_OK;
 }
@@ -112,9 +112,9 @@ RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
     ZozoviPanicLog panic;
     ChipLog log;
     if (const RM_STATUS failed = readChipPanicLog(board, config, panic, log))
-        return printIfMemoryError(failed);
+        return printIfOutOfMemory(failed);
     printPanicLogHeader(panic);
     rm_printf("\n\nPanic Log");
-    printEntries(log);
+    printLogEntries(log);
     return RM_STATUS_OK;
 }

@@ -112,7 +112,7 @@ static uint32_t checkHeaderFields(const zozovi_image_hdr_t& header, const zozovi
     return RM_STATUS_OK;
 }
 
-static uint32_t checkFileContent(ChipFile& file)
+static uint32_t checkLengthChecksumAndHeader(ChipFile& file)
 {
     const size_t size = file.bytes.size();
     const auto header = ByteReader(file.bytes.data(), size).raw<zozovi_image_hdr_t>();
@@ -128,7 +128,7 @@ static uint32_t checkFileContent(ChipFile& file)
 }
 
 // Returns RM_STATUS_OK, a code from 400 to 409 if the file is faulty, or RM_STATUS_ERROR_MEMORY if it is too large.
-static uint32_t readAndCheckFile(const char* path, ChipFile& file, uint32_t& length)
+static uint32_t readAndCheckFirmwareFile(const char* path, ChipFile& file, uint32_t& length)
 try {
     constexpr off_t MAX_FILE_SIZE = 256 << 20;
     if (isTracing(TRACE_FCOE_CHIP))
@@ -147,7 +147,7 @@ try {
     // Another process can have changed the file since stat(). So check the length of the content, too.
     if (file.bytes.size() % WORD_SIZE != 0)
         return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
-    return checkFileContent(file);
+    return checkLengthChecksumAndHeader(file);
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_MEMORY;
 }
@@ -155,7 +155,7 @@ try {
 uint32_t VerifyZozoviFirmwareFile(const char* path, uint32_t* imageType, uint32_t* fileLength)
 {
     ChipFile file;
-    const uint32_t code = readAndCheckFile(path, file, *fileLength);
+    const uint32_t code = readAndCheckFirmwareFile(path, file, *fileLength);
     if (code == RM_STATUS_OK)
         *imageType = file.type;
     return code;
@@ -178,7 +178,7 @@ RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 
 static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 {
-    const size_t size = file.bytes.size();  // a multiple of WORD_SIZE, as readAndCheckFile() has checked
+    const size_t size = file.bytes.size();  // a multiple of WORD_SIZE, as readAndCheckFirmwareFile() has checked
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nReturned file size = %zu.\nMallocSize = %zu.", size,
                   size + chip::DOWNLOAD.requestWords * WORD_SIZE);
@@ -224,7 +224,7 @@ try {
         return refused;
     ChipFile file;
     uint32_t length = 0;
-    if (const uint32_t code = readAndCheckFile(path, file, length))
+    if (const uint32_t code = readAndCheckFirmwareFile(path, file, length))
         return code;
     const std::vector<uint32_t> command = createDownloadCommand(file);
 
@@ -244,7 +244,7 @@ try {
     ChipMaintenance maintenance(board);
     const RM_STATUS status = writeFirmware(board, command, maintenance);
     if (status == RM_STATUS_OK)
-        maintenance.dismiss();  // the restart of the chip has already ended maintenance mode
+        maintenance.disableEndAndClearMark();  // the restart of the chip has already ended maintenance mode
     else
         leaveMaintenance(board, maintenance);
     return status;

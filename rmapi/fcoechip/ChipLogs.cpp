@@ -13,7 +13,7 @@ constexpr size_t NUMBER_OFFSET = 4;
 // Reads a response of `size` bytes, and parses it. command(buffer, length) sends the command. parse(reader) parses the
 // response, and returns false if the response contains less data than its header says.
 template <typename Command, typename Parse>
-static RM_STATUS readResponse(uint64_t size, Command command, Parse parse)
+static RM_STATUS sendCommandAndParseResponse(uint64_t size, Command command, Parse parse)
 try {
     constexpr uint64_t MAX_SIZE = 16 << 20;  // much more than a correct response, which must fit into the chip's memory
     if (size < HEADER_SIZE || size > MAX_SIZE)
@@ -28,7 +28,7 @@ try {
 
 // Skips the header of a response, and returns the only number in this header. If the response is the table of the logs,
 // this is the number of logs. If the response is a log, this is the index of the entry that the chip writes next.
-static uint16_t readLogCountOrNextIndex(ByteReader& in)
+static uint16_t skipHeaderAndReadItsNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
@@ -67,12 +67,12 @@ static ChipLogInfo readLogInfo(ByteReader& in)
 
 RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs)
 {
-    return readResponse(
+    return sendCommandAndParseResponse(
         uint64_t{config.LogConfigSize} + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            const uint16_t count = readLogCountOrNextIndex(in);
+            const uint16_t count = skipHeaderAndReadItsNumber(in);
             while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
@@ -81,18 +81,18 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
 
 RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log)
 {
-    return readResponse(
+    return sendCommandAndParseResponse(
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = readLogCountOrNextIndex(in);
+            const uint16_t head = skipHeaderAndReadItsNumber(in);
             return readRing(in, info.entries, info.entrySize, head, log);
         });
 }
 
 RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog& panic, ChipLog& log)
 {
-    return readResponse(
+    return sendCommandAndParseResponse(
         config.PanicLogSize,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetPanicLog(board, response, length); },
         [&](ByteReader in) {

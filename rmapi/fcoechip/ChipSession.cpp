@@ -32,13 +32,14 @@ RM_STATUS readChipChannel(int board, uint32_t& channel)
 RM_STATUS ChipMaintenance::enter()
 {
     // Mark the port first: if this process ends too early, another process finds the mark, and ends maintenance mode.
-    markAsOutOfService();
+    markPortAsOutOfService();
     return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
 }
 
 RM_STATUS ChipMaintenance::end()
 {
-    // disableEnd() returns false if end() or dismiss() has already been called. Then there is nothing left to do.
+    // disableEnd() returns false if end() or disableEndAndClearMark() has already been called. Then there is nothing
+    // left to do.
     if (!disableEnd())
         return RM_STATUS_OK;
     // If the command succeeds, also remove the mark that says that the port is in maintenance mode.
@@ -56,7 +57,7 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
     if (*portState == HBA_PORTSTATE_ONLINE)  // the settings of an online port can be used without maintenance mode
         return RM_STATUS_OK;
     // The mark shows other processes that maintenance mode must be ended, in case this process ends too early.
-    addRecoveryMarks(board, IN_CHIP_MAINTENANCE);
+    addCrashRecoveryMarks(board, IN_CHIP_MAINTENANCE);
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
@@ -82,7 +83,7 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
     // other cases, the destructor must not end maintenance mode.
     const bool canBeInMaintenance = stateAfterLock != HBA_PORTSTATE_ONLINE;
     if (!canBeInMaintenance)
-        m_maintenance.dismiss();
+        m_maintenance.disableEndAndClearMark();
 }
 
 bool ChipSession::lockAllPorts()

@@ -40,7 +40,7 @@ static RM_STATUS readConfiguration(int board, ZozoviParams& params)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readFirmwareVersionAndStatus(int board, ZozoviParams& params)
+static RM_STATUS readFirmwareVersionAndChipStatus(int board, ZozoviParams& params)
 {
     ZozoviInit init;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetInit(board, &init))
@@ -63,7 +63,7 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto read = [&] {
         const RM_STATUS failed = readConfiguration(board, *params);
-        return failed ? failed : readFirmwareVersionAndStatus(board, *params);
+        return failed ? failed : readFirmwareVersionAndChipStatus(board, *params);
     };
     // The settings can only be read in a ChipSession, which puts the chip into maintenance mode if necessary. If
     // `switchMode` is 0, the caller already has a ChipSession.
@@ -99,7 +99,7 @@ RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
     });
 }
 
-static RM_STATUS sendValueInChipSession(int board, const ChipCommand& command, uint32_t value)
+static RM_STATUS writeChipSetting(int board, const ChipCommand& command, uint32_t value)
 {
     return runInChipSession(board, [&] { return chip::sendAndCheckStatus(board, command, {value}); });
 }
@@ -107,20 +107,20 @@ static RM_STATUS sendValueInChipSession(int board, const ChipCommand& command, u
 // Changes the priority of FCoE frames (their "class of service").
 RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value)
 {
-    return sendValueInChipSession(board, chip::SET_FCOE_PRIORITY, value);
+    return writeChipSetting(board, chip::SET_FCOE_PRIORITY, value);
 }
 
 // Changes the type of the Ethernet port: 1 for an access port, 2 for a trunk port.
 RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value)
 {
-    return sendValueInChipSession(board, chip::SET_PORT_TYPE, value);
+    return writeChipSetting(board, chip::SET_PORT_TYPE, value);
 }
 
 // Changes the format of FCoE frames. Only the documentation of the adapter explains the values. This function does not
 // check `value`.
 RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
 {
-    return sendValueInChipSession(board, chip::SET_FCOE_FORMAT, value);
+    return writeChipSetting(board, chip::SET_FCOE_FORMAT, value);
 }
 
 RM_STATUS CRM_SetZozoviParam(int board, uint32_t parameter, uint32_t value)

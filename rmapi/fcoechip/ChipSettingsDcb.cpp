@@ -36,7 +36,7 @@ static RM_STATUS runIfSecondGenerationFirmware(int board, uint32_t* recordVersio
 // Calls commands(channel) in a chip session, if the chip has firmware of the second generation. `channel` is the
 // channel of the chip that belongs to the port. For `recordVersion`, see runIfSecondGenerationFirmware().
 template <typename Commands>
-static RM_STATUS runWithChannel(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runWithChipChannelOfPort(int board, uint32_t* recordVersion, Commands commands)
 {
     return runIfSecondGenerationFirmware(board, recordVersion, [&] {
         uint32_t channel = 0;
@@ -98,7 +98,7 @@ RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
     });
 }
 
-static bool areGroupsValid(const EtsPgSetting& groups)
+static bool arePriorityGroupsValid(const EtsPgSetting& groups)
 {
     constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;  // in percent
     // Both arrays have one element for each group. Bit n of an element of `priorities` stands for priority n.
@@ -114,7 +114,7 @@ static bool areGroupsValid(const EtsPgSetting& groups)
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
     return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION, [&]() -> RM_STATUS {
-        if (!areGroupsValid(*groups))
+        if (!arePriorityGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
         using Arguments = std::array<uint32_t, SET_ETS.argumentCount()>;
@@ -128,7 +128,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 // the record contain the settings with and without FIP.
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runWithChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runWithChipChannelOfPort(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -149,7 +149,7 @@ RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 
 // Returns a copy of the settings that the caller wants. If the caller has not chosen a kind of MAC addresses, the copy
 // selects fabric-provided addresses (FPMA).
-static RM_ChipFipOn copyWithDefaultAddressing(RM_ChipFipOn settings)
+static RM_ChipFipOn copyFipSettingsWithDefaults(RM_ChipFipOn settings)
 {
     constexpr uint8_t FPMA = 2;
     if (settings.supportedAddressing == 0)
@@ -164,13 +164,13 @@ static RM_ChipFipOn copyWithDefaultAddressing(RM_ChipFipOn settings)
 // of the record contain the settings with and without FIP.
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runWithChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
+    return runWithChipChannelOfPort(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
         out.u32le(channel);
         if (params->FipMode != 0) {
-            out.raw(copyWithDefaultAddressing(params->on));
+            out.raw(copyFipSettingsWithDefaults(params->on));
         } else {
             out.u32le(params->off.FcMap);
             out.u16le(params->off.value);  // the meaning of this member is unknown
@@ -220,6 +220,6 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 // Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runWithChannel(board, RECORD_WITHOUT_VERSION,
-                          [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runWithChipChannelOfPort(board, RECORD_WITHOUT_VERSION,
+                                    [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

@@ -16,7 +16,7 @@
 
 // Returns whether the result of a check means that the program is for other adapters. A DWC image may contain such
 // programs, and a download skips them.
-static bool canSkipProgram(uint32_t result)
+static bool isProgramForOtherAdapters(uint32_t result)
 {
     return result == IMAGE_INCOMPATIBLE || result == IMAGE_UNKNOWN_PROGRAM;
 }
@@ -33,7 +33,7 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
         if (const uint32_t damaged = checkProgramIsComplete(file, programs.offset(), header))
             return damaged;
         const uint32_t refused = checkAdapterAcceptsProgram(rules, file, programs.offset(), header);
-        if (refused && !canSkipProgram(refused))
+        if (refused && !isProgramForOtherAdapters(refused))
             return refused;
         // If the new programs are not written beside the old programs, the download erases all old programs. After
         // that, the adapter only has the programs of the image. So the image must contain the firmware itself, and not
@@ -114,7 +114,7 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 
 // Decides what follows after a failed attempt to write a program. `result` is the failure of this attempt. Returns 0 if
 // a second attempt may succeed. Otherwise, returns the failure with which the download must end.
-static uint32_t getFailureThatForbidsRetry(int board, uint32_t result)
+static uint32_t getFailureIfRetryIsUseless(int board, uint32_t result)
 {
     switch (result) {
         case FLASH_NO_SPACE:
@@ -145,7 +145,7 @@ static uint32_t downloadProgramWithOneRetry(int board, Download download)
         const uint32_t result = download();
         if (result == 0)
             return 0;
-        if (const uint32_t failure = getFailureThatForbidsRetry(board, result))
+        if (const uint32_t failure = getFailureIfRetryIsUseless(board, result))
             return failure;
         if (isSecondAttempt) {
             trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Download retry failed (board: 0x%x). Returning status 0x%x\n",
@@ -179,7 +179,7 @@ uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_hea
             return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, TEMPORARY, programList,
                                          doProgram, signedFlag);
         });
-        if (result && !canSkipProgram(result))
+        if (result && !isProgramForOtherAdapters(result))
             return result;
         hasWrittenProgram = hasWrittenProgram || !result;
     }
@@ -290,7 +290,7 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
         GetAdapterState(board);
     // From now on, the adapter may run a different kernel from the one in its flash.
     if (image.kind() == FILE_TYPE_AWC)
-        addRecoveryMarks(board, KERNEL_WRITTEN);
+        addCrashRecoveryMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     if (const uint32_t failed = area.erase())
         return failed;
@@ -324,7 +324,7 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
     const std::optional<uint8_t> marks = readRecoveryMarks(board);
-    if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenParts(board) & PART_KERNEL)
+    if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenFirmwareParts(board) & PART_KERNEL)
         return 0;
 
     constexpr uint32_t KERNEL_VERSION_ADDRESS = 496, ONE_WORD = 1;
@@ -338,7 +338,7 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
 
 // Sends the key of a signed AWC or FWC image to the adapter, which otherwise refuses the image. AuthenticateAWC() and
 // AuthenticateFWC() read the name of the key from the image, and send this key. Only FAMILY_QUENOR needs keys.
-static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
+static uint32_t installKeyForSignedImage(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
         return 0;
@@ -382,8 +382,8 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
 
 // Writes a BWC image to the boot area of the flash. Then enters the new boot code in the wake-up record, which says
 // what the adapter loads when it starts.
-static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
-                              WakeupRecord& record)
+static uint32_t writeBootAreaAndUpdateRecord(int board, int fileKind, FILE* file, const AbsoluteImage& image,
+                                             int checksumKind, WakeupRecord& record)
 {
     if (const uint32_t refused = checkBootCodeIsForFamily(AdapterFamily(board), file, image))
         return refused;
@@ -415,7 +415,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* 
                                          signedFlag);
             return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, signedFlag);
         case FILE_TYPE_BWC:
-            return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
+            return writeBootAreaAndUpdateRecord(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
             // The kernel of a .all file is skipped if it is already in flash. A kernel in a file of its own is always
             // written.
@@ -428,7 +428,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* 
             [[fallthrough]];
         case FILE_TYPE_FWC:
             // AWC and FWC images can be signed, and replace their whole area.
-            if (const uint32_t refused = installImageKey(board, file, image, signedFlag))
+            if (const uint32_t refused = installKeyForSignedImage(board, file, image, signedFlag))
                 return refused;
             return replaceFlashArea(board, file, image, checksumKind);
         default:
@@ -451,8 +451,8 @@ static bool hasSpaceBesideOldPrograms(uint32_t family, int fileKind, const Wakeu
 
 // Writes the record to the adapter. If the new programs were written beside the old ones, also deletes the programs
 // that are no longer needed.
-static uint32_t writeRecordAndDeleteOldPrograms(int board, const WakeupRecord& record, const ProgramList& newPrograms,
-                                                bool writesBesideOldPrograms)
+static uint32_t writeWakeupRecordAndDeleteOldPrograms(int board, const WakeupRecord& record,
+                                                      const ProgramList& newPrograms, bool writesBesideOldPrograms)
 {
     if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
         trace(TRACE_ADAPTER, "Update Wakeup Parameters Error %08x\n", failed);
@@ -470,7 +470,7 @@ static uint32_t writeRecordAndDeleteOldPrograms(int board, const WakeupRecord& r
 // Removes overlays from the wake-up record that are no longer in flash. An overlay is missing if an earlier download
 // has deleted it to make space, and then failed. The adapter can start without overlays, but not if the record names
 // programs that are missing.
-static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms, WakeupRecord& record)
+static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& newPrograms, WakeupRecord& record)
 {
     ProgramList inFlash;
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
@@ -498,7 +498,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
         return static_cast<uint32_t>(MBX_READ_FAILED);
     // If an interrupted download has left the area of the programs incomplete, the whole area must be written again.
     const bool writesBesideOldPrograms = hasSpaceBesideOldPrograms(rules.family, fileKind, oldRecord) &&
-                                         !(findHalfWrittenParts(rules.board) & PART_PROGRAMS);
+                                         !(findHalfWrittenFirmwareParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
@@ -518,13 +518,14 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     // An earlier, interrupted download may have deleted overlays that this file does not contain. If the file contains
     // new firmware, the adapter can start without these overlays, but the record must not name them any more. If this
     // download has replaced all old programs at once, the record already names only the new ones.
-    const bool mayLackOverlays = writesBesideOldPrograms && findHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    const bool mayLackOverlays = writesBesideOldPrograms && findHalfWrittenFirmwareParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
-    if (const uint32_t failed = mayLackOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
+    if (const uint32_t failed =
+            mayLackOverlays ? removeMissingOverlaysFromRecord(rules.board, *programList, record) : 0)
         return failed;
     if (record != oldRecord) {
         if (const uint32_t failed =
-                writeRecordAndDeleteOldPrograms(rules.board, record, *programList, writesBesideOldPrograms))
+                writeWakeupRecordAndDeleteOldPrograms(rules.board, record, *programList, writesBesideOldPrograms))
             return failed;
     }
 

@@ -26,8 +26,8 @@ constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // 
 // areaVersion. If areaVersion is NO_BOOT_AREA, it does nothing.
 //
 // If updatesBootBiosEntry is true, the function also changes the entry bootBios, which enables the boot BIOS.
-static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,
-                                   uint32_t areaVersion = NO_BOOT_AREA)
+static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,
+                                             uint32_t areaVersion = NO_BOOT_AREA)
 {
     changed = 0;
     ProgramList table;
@@ -52,7 +52,7 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
 // bootBios, so a disabled boot BIOS stays disabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, KEEP_BOOT_BIOS_ENTRY);
+    return updateBootCodeInExpansionRom(board, *record, *changed, KEEP_BOOT_BIOS_ENTRY);
 }
 
 // Updates the boot code in the expansion ROM after new programs were written (DWC image). Unlike
@@ -60,7 +60,7 @@ uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 // expansionRom.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, UPDATE_BOOT_BIOS_ENTRY);
+    return updateBootCodeInExpansionRom(board, *record, *changed, UPDATE_BOOT_BIOS_ENTRY);
 }
 
 // Updates the boot code in the expansion ROM after a new boot area was written (BWC image). Does not enable or disable
@@ -68,11 +68,11 @@ uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
     const bool isBootBiosEnabled = record->bootBios.words[0] != 0;
-    return updateExpansionRom(board, *record, *changed, isBootBiosEnabled, version);
+    return updateBootCodeInExpansionRom(board, *record, *changed, isBootBiosEnabled, version);
 }
 
 // Enters a new boot area in the record, and updates the expansion ROM.
-static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRecord& record)
+static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, WakeupRecord& record)
 {
     const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
@@ -98,7 +98,7 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     // contains the version of the area in place of a program id.
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
-    const uint32_t failed = fileKind == KIND_ALL ? recordBootAreaAndUpdateRom(board, header->AVersion, *record) : 0;
+    const uint32_t failed = fileKind == KIND_ALL ? updateRecordAndRomForBootArea(board, header->AVersion, *record) : 0;
     constexpr uint32_t SUCCEEDED = 1;  // not 0, unlike most functions
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
@@ -141,7 +141,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     for (ProgramWalker programs = findProgramsInImage(file, image); programs.next(program);) {
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
-            changed = setWakeupProgram(board, program.id, record);
+            changed = setProgramInWakeupRecord(board, program.id, record);
         else if (const uint32_t failed = updatesBootBios ? updateBootBiosInRom(board, record, changed) : 0)
             return replaceAmbiguousFailure(failed);
         hasChanged = hasChanged || changed;

@@ -19,7 +19,7 @@ static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 
 // Returns whether an image with a kernel is so large that it also replaces the programs. The kernel begins at the
 // address 0 of the flash, and the programs begin at getFlashBase().
-static bool imageOverwritesPrograms(uint32_t family, const AbsoluteImage& image)
+static bool doesImageOverwriteOldPrograms(uint32_t family, const AbsoluteImage& image)
 {
     return image.bodySize() > getFlashBase(family);
 }
@@ -38,7 +38,7 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
 
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
-    const bool erasesPrograms = imageOverwritesPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
+    const bool erasesPrograms = doesImageOverwriteOldPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
     // An image with only a kernel is accepted if the adapter keeps its old programs.
     const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
     if (keepsOldPrograms)
@@ -53,7 +53,7 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
 
 // Returns how much flash must be erased for the image. An image at FLASH_BASE or LARGE_FLASH_BASE contains programs.
 // For such an image, all flash for programs is erased, so that no old program remains.
-static uint64_t getSizeToErase(const AbsoluteImage& image)
+static uint64_t getFlashSizeToErase(const AbsoluteImage& image)
 {
     constexpr uint64_t PROGRAMS_SIZE = 0x50000, LARGE_PROGRAMS_SIZE = 0x140000;
     switch (image.header.imagebase) {
@@ -68,33 +68,33 @@ static uint64_t getSizeToErase(const AbsoluteImage& image)
 
 // Replaces all overlays in the wake-up record with those of the new image. The old overlays will be erased, and the
 // adapter would not start if the record still named one of them.
-static void replaceOverlaysInRecord(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
+static void replaceOverlaysInWakeupRecord(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
     setWakeupProgramsFromImage(file, image.header, getFlashBase(family), record);
 }
 
 // Returns the parts of the firmware that the image replaces, as bits of HalfWritten.h.
-static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
+static uint8_t getFirmwarePartsToReplace(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)  // the image begins after the kernel, where the programs are
         return ALL_PROGRAMS;
-    return imageOverwritesPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
+    return doesImageOverwriteOldPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
 static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
 {
     constexpr uint32_t BLOCK_SIZE = 0x10000;
     const uint32_t base = image.header.imagebase;
-    for (uint64_t offset = 0; offset < getSizeToErase(image); offset += BLOCK_SIZE) {
+    for (uint64_t offset = 0; offset < getFlashSizeToErase(image); offset += BLOCK_SIZE) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
         // From the first erased block on, the adapter is half-written. sendFirstEraseCommand() marks the adapter as
         // half-written before it sends the command.
         const bool isFirstBlock = offset == 0;
-        const uint32_t failed = isFirstBlock
-                                    ? command.sendFirstEraseCommand(board, getWrittenParts(AdapterFamily(board), image))
-                                    : command.send(board);
+        const uint32_t failed =
+            isFirstBlock ? command.sendFirstEraseCommand(board, getFirmwarePartsToReplace(AdapterFamily(board), image))
+                         : command.send(board);
         if (failed)
             return failed;
     }
@@ -128,8 +128,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t refused = checkAdapterCanStartWithImage(family, file, image))
         return refused;
-    // For an image with programs, getSizeToErase() returns the size of all flash for programs.
-    if (image.bodySize() > getSizeToErase(image))
+    // For an image with programs, getFlashSizeToErase() returns the size of all flash for programs.
+    if (image.bodySize() > getFlashSizeToErase(image))
         return IMAGE_INCOMPATIBLE;
 
     // The wake-up record lists the programs that the adapter loads when it starts. BuildWakeupParms() reads the record
@@ -142,7 +142,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return result;
     const bool hasPrograms = result == HAS_PROGRAMS;
     if (hasPrograms)
-        replaceOverlaysInRecord(family, file, image, record);
+        replaceOverlaysInWakeupRecord(family, file, image, record);
     if (checksumKind == WITH_CHECKSUMS && checkFileChecksum(file, 0, image.size(checksumKind)) != 0)
         return IMAGE_BAD_CHECKSUM;
     if (const uint32_t failed = writeImage(board, file, image))
@@ -150,6 +150,6 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
     if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
         return failed;
     // These parts of the firmware have counted as half-written since writeImage() erased the first block.
-    endPart(board, getWrittenParts(family, image));
+    endPart(board, getFirmwarePartsToReplace(family, image));
     return 0;
 }

@@ -76,7 +76,7 @@ bool isLinkDown(int board)
 // If the port has no link, switches it to loopback mode. In other modes, the firmware would search for a link, and
 // would be busy during the download. The function does nothing for adapters without an expansion ROM; the reason is
 // unknown.
-void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
+void enterLoopbackIfLinkIsDown(int board, std::optional<LoopbackMode>& loopback)
 {
     constexpr uint32_t PAUSE = 500'000;  // in microseconds
     if (!isLinkDown(board))
@@ -174,7 +174,7 @@ RM_STATUS checkSettingsWaitingForReset(int board)
 }
 
 // Decides which reset must follow the download, and which result the whole download has if this reset succeeds.
-ResetDecision decideResetAndResult(int board, const BoardKind& kind, uint32_t downloadResult)
+ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uint32_t downloadResult)
 {
     for (const auto& row : RESET_DECISIONS) {
         if (row.downloadResult == downloadResult && (row.boards == ANY_BOARD || kind.isNewerFc)) {
@@ -186,7 +186,7 @@ ResetDecision decideResetAndResult(int board, const BoardKind& kind, uint32_t do
         return {NO_RESET, checkSettingsWaitingForReset(board)};
     // If an earlier download was interrupted, some parts of the firmware may still be incomplete, because this file did
     // not contain them. The adapter would not start again after a reset.
-    const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? findHalfWrittenParts(board) : uint8_t{0};
+    const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? findHalfWrittenFirmwareParts(board) : uint8_t{0};
     if (incompleteParts) {
         trace(TRACE_ADAPTER,
               "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "
@@ -283,15 +283,16 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     std::optional<LoopbackMode> loopback;
     if (kind.isOlderFc())
-        stopLinkSearch(board, loopback);
+        enterLoopbackIfLinkIsDown(board, loopback);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t downloadResult = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", downloadResult);
 
-    const auto [resetKind, result] = decideResetAndResult(board, kind, downloadResult);
+    const auto [resetKind, result] = decideResetAndDownloadResult(board, kind, downloadResult);
     if (resetKind == NO_RESET)
         return isInternalResultCode(result) ? convertDownloadFailure(result) : result;
-    // The download to an older adapter has failed. For other adapters, decideResetAndResult() has returned NO_RESET.
+    // The download to an older adapter has failed. For other adapters, decideResetAndDownloadResult() has returned
+    // NO_RESET.
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
         return convertDownloadFailure(result);
@@ -299,12 +300,12 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const bool wasReset = resetAdapter(board, resetKind);
     // After a successful reset, no link test is running any more (IN_LINK_TEST), and no other reset is due (RESET_DUE).
     if (wasReset)
-        clearRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
+        clearCrashRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
-        loopback->dismiss();
+        loopback->disableEndAndClearMark();
     // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is
     // ready again, it has started this kernel.
     if (wasReset && kind.isOlderFc() && GetAdapterState(board) == ADAPTER_READY)
-        clearRecoveryMarks(board, KERNEL_WRITTEN);
+        clearCrashRecoveryMarks(board, KERNEL_WRITTEN);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

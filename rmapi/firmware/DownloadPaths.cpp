@@ -68,7 +68,7 @@ static uint32_t retryFailedDownload(uint32_t result, const char* deleterName, Re
 static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 {
     const uint8_t part = getFirmwarePartBit(newProgram);
-    beginPart(board, part);
+    beginReplacingFirmwarePart(board, part);
     DeleteImageType(board, newProgram.type());
     WakeupRecord record;
     ProgramList inFlash;
@@ -166,7 +166,7 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
     // Before a download of signed firmware, the adapter has received a key. The key is no longer needed, so it is
     // deleted with all other security data. This restarts the adapter, and a half-written adapter would not start
     // again.
-    const bool isHalfWritten = findHalfWrittenParts(board) != 0;
+    const bool isHalfWritten = findHalfWrittenFirmwareParts(board) != 0;
     return result == 0 && signedFlag && !isHalfWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 

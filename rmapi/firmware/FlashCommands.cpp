@@ -39,8 +39,8 @@ uint32_t FlashCommand::sendAndDetectMailboxStatus(int board, uint32_t detectedSt
 
 uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)
 {
-    const auto completeParts = static_cast<uint8_t>(parts & ~findHalfWrittenParts(board));
-    beginPart(board, parts);  // marks the parts as half-written
+    const auto completeParts = static_cast<uint8_t>(parts & ~findHalfWrittenFirmwareParts(board));
+    beginReplacingFirmwarePart(board, parts);  // marks the parts as half-written
     const uint32_t failed = send(board);
     // After a timeout or a hard failure, the adapter may have erased flash nevertheless.
     const bool isRefusedByAdapter =

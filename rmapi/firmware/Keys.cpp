@@ -28,7 +28,7 @@ public:
         trace(TRACE_ADAPTER,
               "[%s] KDL_IssueMboxWithRetry (Board %d): returnStat %d, mbxCommand= 0x%x, mbxStatus=0x%x\n", name, board,
               result, command(), status());
-        recordFailure(*this);
+        storeLastMailboxFailure(*this);
     }
     // Sends a command that reads or sets the key. After a failure, writes `name`, the name of the command, to the
     // trace.
@@ -122,8 +122,8 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* failedSte
 
 // Lists the keys that the adapter must receive, from the key after its present key up to the target. Returns false if
 // the adapter cannot reach the target, because its present key comes after the target or is unknown.
-static bool listMissingKeys(const KekEntry* target, const std::string& adapterKeyId,
-                            std::vector<const KekEntry*>& missingKeys)
+static bool listKeysMissingOnAdapter(const KekEntry* target, const std::string& adapterKeyId,
+                                     std::vector<const KekEntry*>& missingKeys)
 {
     for (const KekEntry* key = target; !key->isNamePrefixOf(adapterKeyId); key = &gADL_KEK_Data[key->predecessor]) {
         if (key->flags & KekEntry::ROOT)
@@ -178,7 +178,7 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int /* unused */)
     traceStep("CALCULATE UPDATE PATH TO REACH TARGET KEK");
 
     std::vector<const KekEntry*> missingKeys;
-    if (!listMissingKeys(target, adapterKeyId, missingKeys)) {
+    if (!listKeysMissingOnAdapter(target, adapterKeyId, missingKeys)) {
         traceStep("ERROR: Could not find a valid path to the required download KEK.  HBA may need to be zeroized.");
         return KEY_FAILED;
     }
@@ -202,7 +202,7 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int /* unused */)
 // Does the work of AuthenticateAWC(), AuthenticatePRG() and AuthenticateFWC(). findBlock(offset) finds the key block of
 // the image or program.
 template <typename FindBlock>
-static uint32_t installKeyForImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
+static uint32_t installKeyNamedInImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
     if (!file || !signedFlag)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -223,20 +223,20 @@ static uint32_t installKeyForImage(uint32_t board, FILE* file, uint8_t* signedFl
 // Reads the name of the key from an AWC image, and sends this key to the adapter.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
-    return installKeyForImage(board, file, signedFlag,
-                              [&](int32_t& offset) { return findKeyBlockOfAwcImage(header, offset); });
+    return installKeyNamedInImage(board, file, signedFlag,
+                                  [&](int32_t& offset) { return findKeyBlockOfKernelImage(header, offset); });
 }
 
 // Reads the name of the key from a program, and sends this key to the adapter.
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag)
 {
-    return installKeyForImage(board, file, signedFlag,
-                              [&](int32_t& offset) { return findKeyBlockOfProgram(header, AFTER_HEADER, offset); });
+    return installKeyNamedInImage(board, file, signedFlag,
+                                  [&](int32_t& offset) { return findKeyBlockOfProgram(header, AFTER_HEADER, offset); });
 }
 
 // Reads the name of the key from an FWC image, and sends this key to the adapter.
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)
 {
-    return installKeyForImage(board, file, signedFlag,
-                              [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
+    return installKeyNamedInImage(board, file, signedFlag,
+                                  [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
 }

@@ -19,7 +19,7 @@
 
 // ---- Checks
 
-RM_STATUS readVpdProgramList(int board, std::string& list)
+RM_STATUS readAcceptedProgramsFromVpd(int board, std::string& list)
 {
     // If the driver has not read the product data from the adapter yet, it returns empty texts. Then the inventory
     // reads the product data from the adapter.
@@ -44,7 +44,7 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     HBA_NAME port;
     bool isOem = false;
     const RM_STATUS failed =
-        RizGetWwpn(board, &port) == 0 ? checkFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS_ERROR;
+        RizGetWwpn(board, &port) == 0 ? checkIfFeatureIsSupported(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS_ERROR;
     flag = isOem ? OEM_PLATFORM : 0;
     return failed;
 }
@@ -57,7 +57,8 @@ FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(boa
     for (int attempt = 1; attempt <= ATTEMPTS && !areUsable; ++attempt) {
         if (attempt > 1)
             riz_usleep(PAUSE);
-        const RM_STATUS flagStatus = readOemFlag(board, oemFlag), listStatus = readVpdProgramList(board, vpdList);
+        const RM_STATUS flagStatus = readOemFlag(board, oemFlag),
+                        listStatus = readAcceptedProgramsFromVpd(board, vpdList);
         const RM_STATUS failed = flagStatus ? flagStatus : listStatus;
         // An adapter that cannot report its product data may have damaged firmware, and need this download. So the
         // download continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter
@@ -80,7 +81,7 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 // list does not decide (see ListResult), the table in ImageFamilies.cpp decides.
 static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
 {
-    const ListResult listResult = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
+    const ListResult listResult = checkProgramByVpdList(rules.vpdList.c_str(), id, rules.oemFlag);
     if (listResult.isRefused) {
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] eVPD_EXIST_NO_MATCH. (board:%d, ProgType:0x%x, ID:0x%x). ZOV_Vorsta: FALSE. "
@@ -116,8 +117,8 @@ uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint
 
 // Sends the key of a signed program to the adapter, which otherwise refuses the program. Only FAMILY_QUENOR needs keys.
 // The adapter accepts boot code without a signature, so the function sends no key for boot code.
-static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header,
-                                  uint8_t* signedFlag)
+static uint32_t installKeyForSignedProgram(const FirmwareRules& rules, FILE* file, uint64_t offset,
+                                           const Image_header& header, uint8_t* signedFlag)
 {
     if (rules.family != FAMILY_QUENOR || header.id.type() == PROGRAM_BOOT_BIOS)
         return 0;
@@ -151,7 +152,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 // Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words, and the function
 // converts them to the byte order of the host. If `temporary` is true, the adapter stores the program, but does not
 // start with it yet.
-static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
+static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
     constexpr uint32_t NO_ADDRESS = 0;  // the adapter has chosen the address
     const uint8_t flags = FLASH_DATA_IN_MAILBOX | (temporary ? FLASH_TEMPORARY : 0);
@@ -191,7 +192,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return damaged;
     // The adapter also needs the key if doProgram is false, because the caller then writes the program as a part of an
     // image.
-    if (const uint32_t refused = installProgramKey(rules, file, offset, header, signedFlag))
+    if (const uint32_t refused = installKeyForSignedProgram(rules, file, offset, header, signedFlag))
         return refused;
 
     if (doProgram) {
@@ -200,7 +201,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         GetAdapterState(board);  // waits until the adapter is ready
         if (const uint32_t failed = eraseMode == ERASE_FIRST ? eraseFlashForProgram(board, header) : 0)
             return failed;
-        if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
+        if (const uint32_t failed = sendProgramData(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
     // The wake-up record has no entries for some programs, for example for test programs. This is no failure.
@@ -219,7 +220,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
     // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. This is not possible if the
     // program is not in flash yet.
     if (!doProgram)
-        setWakeupProgram(board, header.id, *wakeupRecord);
+        setProgramInWakeupRecord(board, header.id, *wakeupRecord);
     else if (const uint32_t failed = ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
         return failed;
     if (programList)

@@ -16,7 +16,7 @@ using ProgramList = std::vector<ProgramId>;
 
 // Reads the list of programs that an adapter accepts. The list is a part of the product data of the adapter. `list` is
 // empty if the product data do not contain such a list.
-RM_STATUS readVpdProgramList(int board, std::string& list);
+RM_STATUS readAcceptedProgramsFromVpd(int board, std::string& list);
 
 // The properties of an adapter that decide which firmware it accepts. A download reads these properties only once, so
 // that all its checks use the same values.
@@ -26,7 +26,7 @@ struct FirmwareRules {
     int board;
     uint32_t family;
     uint8_t oemFlag = 0;  // OEM_PLATFORM for an adapter that was made for a server manufacturer, otherwise 0
-    std::string vpdList;  // see readVpdProgramList()
+    std::string vpdList;  // see readAcceptedProgramsFromVpd()
     // False if the properties could not be read. Then no firmware may be written.
     bool areUsable = false;
 };

@@ -88,7 +88,7 @@ private:
     GrpFileCheck findGrpFileCheck(bool isConverged);
     RM_STATUS readPortAttributes();
     RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
-    RM_STATUS checkFileForOlderAdapter(const AttributeValues& attributes, int board);
+    RM_STATUS checkOlderAdapterAcceptsFile(const AttributeValues& attributes, int board);
     RM_STATUS logIfFailed(RM_STATUS status, const char* additionalText = "") const;
 
     const HBA_NAME m_port;
@@ -156,11 +156,11 @@ RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int b
 {
     constexpr size_t LONGEST_LIST = 255;
     list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
-    return list.empty() && board >= 0 ? readVpdProgramList(board, list) : RM_STATUS_OK;
+    return list.empty() && board >= 0 ? readAcceptedProgramsFromVpd(board, list) : RM_STATUS_OK;
 }
 
 // Checks a file for an older adapter. GetSra() describes the file and may already refuse it.
-RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attributes, int board)
+RM_STATUS Verification::checkOlderAdapterAcceptsFile(const AttributeValues& attributes, int board)
 {
     const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
     if (family == 0)
@@ -211,7 +211,7 @@ RM_STATUS Verification::run(int board)
         return failed;
     const AttributeValues attributes(m_attributeBlock, sizeof m_attributeBlock);
     if (!isConverged)
-        return checkFileForOlderAdapter(attributes, board);
+        return checkOlderAdapterAcceptsFile(attributes, board);
     const std::optional<uint32_t> device = attributes.findNumber32(DeviceId);
     if (!device)
         return RM_STATUS_ERROR_HBA_BUSY;  // the caller can try again later

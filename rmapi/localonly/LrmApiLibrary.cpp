@@ -24,7 +24,7 @@ RM_STATUS LRM_InitLib()
     // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
     // then sets the use count of the child to 0, so that the child can start the library again.
     const LibraryChange duringStart(gLglobalUseCount);
-    if (!readInstallDirectories(__func__) || !readRepositoryPath(__func__))
+    if (!readInstallDirectories(__func__) || !readFirmwareRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();
@@ -47,11 +47,11 @@ RM_STATUS LRM_ExitLib()
     const LibraryChange duringStop(gLglobalUseCount);
 
     // The threads for port events use the inventory. So they must end before RizResetBoardMap() deletes the inventory.
-    // Such a thread may be waiting for a port, to write a dump. forbidNewWork() ends this wait, because a dump that has
-    // not started yet must not start any more.
-    UncutWork::forbidNewWork();
+    // Such a thread may be waiting for a port, to write a dump. forbidNewUninterruptibleWork() ends this wait, because
+    // a dump that has not started yet must not start any more.
+    UncutWork::forbidNewUninterruptibleWork();
     stopPortEvents();
-    endWorkAndCloseSemaphores();
+    endPortWorkAndCloseSemaphores();
     RizResetBoardMap();
     return RM_STATUS_OK;
 }

@@ -41,7 +41,7 @@ static Kind& addPort(Record& parent, List list, const HBA_info_v3& info)
 
 // Adds a NIC function to the storage port with the same physical port number. Ignores the function if the list contains
 // no such port.
-static void addNicFunction(sAdapter& adapter, List storagePortList, const HBA_info_v3& info)
+static void addNicFunctionToStoragePort(sAdapter& adapter, List storagePortList, const HBA_info_v3& info)
 {
     auto storagePorts = adapter.each<Port>(storagePortList);
     const auto port = std::ranges::find(storagePorts, info.physicalPort, &Port::physicalPort);
@@ -60,7 +60,7 @@ void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info)
     if (getPortKind(info) == PortKind::fcoe)
         CreateFCPort(adapter, info);
     else
-        addNicFunction(adapter, List::fcPorts, info);
+        addNicFunctionToStoragePort(adapter, List::fcPorts, info);
 }
 
 void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info)
@@ -89,7 +89,7 @@ bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t ph
 void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
 {
     if (getPortKind(info) != PortKind::iscsi)
-        addNicFunction(adapter, List::iscsiPorts, info);
+        addNicFunctionToStoragePort(adapter, List::iscsiPorts, info);
     else if (!AddiScsiLogicalHBA(adapter, info.wwpn, info.physicalPort))
         addPort(adapter, List::iscsiPorts, info).add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = info.wwpn;
 }
@@ -148,7 +148,7 @@ static bool areOnSameAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 }
 
 // Adds a port to its adapter, and copies the values of the adapter that were read with the port.
-static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
+static void addPortAndCopyAdapterAttributes(sAdapter& adapter, const FoundPort& port)
 {
     const HBA_info_v3& info = port.info;
     CreatePort(adapter, info);
@@ -170,7 +170,7 @@ using Ports = std::vector<const FoundPort*>;
 //
 // A NIC function belongs to the storage function on the same physical port. So the function also removes and returns
 // the NIC functions of physical ports that have only the second kind.
-static Ports extractSecondStorageKind(Ports& ports)
+static Ports splitOffPortsOfSecondStorageProtocol(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);
     if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
@@ -198,7 +198,7 @@ static void addAdapter(_HOSTINFO& host, const Ports& ports)
     auto& adapter = host.add<sAdapter>(List::adapters);
     adapter.set({ADAPTER, "NumberofPersonalities"}, "0");  // unless personalities are read later
     for (const FoundPort* port : ports)
-        addPortAndAdapterValues(adapter, *port);
+        addPortAndCopyAdapterAttributes(adapter, *port);
 }
 
 void createAdapters(_HOSTINFO& host)
@@ -223,7 +223,7 @@ void createAdapters(_HOSTINFO& host)
         });
         // An adapter record can contain FCoE or iSCSI ports, but not both. So the ports of the other kind get a record
         // of their own.
-        const Ports otherStorage = extractSecondStorageKind(ports);
+        const Ports otherStorage = splitOffPortsOfSecondStorageProtocol(ports);
         addAdapter(host, ports);
         if (!otherStorage.empty())
             addAdapter(host, otherStorage);

@@ -149,7 +149,7 @@ _HOSTINFO* CHbaList::InterlockedGetNextEntry()
     return host;
 }
 
-void GetHostDetails(_HOSTINFO& host)
+void ReadAdaptersAndPortsOfHost(_HOSTINFO& host)
 {
     GetHostEncryptionData(host);
     for (sAdapter& adapter : host.each<sAdapter>(List::adapters)) {

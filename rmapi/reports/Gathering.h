@@ -50,7 +50,7 @@ void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host));
 
 // These functions read the data of a host, an adapter, a port or a NIC function. A host is read with all its adapters,
 // and an adapter with all its ports. Data that cannot be read is missing in the report.
-void GetHostDetails(_HOSTINFO& host);
+void ReadAdaptersAndPortsOfHost(_HOSTINFO& host);
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host);
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host);
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host);

@@ -7,7 +7,7 @@ namespace report {
 
 // Removes the text before the first of the end characters, or the whole text if it contains none of them. Returns the
 // removed text.
-static std::string_view extractTextUntil(std::string_view& text, const char* endCharacters)
+static std::string_view removeAndReturnTextUntil(std::string_view& text, const char* endCharacters)
 {
     const std::string_view extracted = text.substr(0, text.find_first_of(endCharacters));
     text.remove_prefix(extracted.size());
@@ -27,13 +27,13 @@ static bool skipIfNext(std::string_view& text, char character)
 static std::string_view extractAddress(std::string_view& text)
 {
     if (skipIfNext(text, '[')) {
-        const std::string_view address = extractTextUntil(text, "]");
+        const std::string_view address = removeAndReturnTextUntil(text, "]");
         return skipIfNext(text, ']') ? address : "";
     }
     // A line with an IPv4 address contains at most one ':', which precedes the port number. An IPv6 address itself
     // contains more.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
-    const std::string_view address = extractTextUntil(text, isV6 ? " \t#" : " \t:#");
+    const std::string_view address = removeAndReturnTextUntil(text, isV6 ? " \t#" : " \t:#");
     // Directly after an address, a '#' does not begin a host name, and is skipped. So the line "10.1.2.3#one" contains
     // no name, but "10.1.2.3 #one" contains the name "one".
     skipIfNext(text, '#');
@@ -53,12 +53,12 @@ std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
     if (host.address.empty())
         return std::nullopt;
     if (skipIfNext(text, ':'))
-        host.port = strtoll(std::string(extractTextUntil(text, " \t#")).c_str(), nullptr, 0);
+        host.port = strtoll(std::string(removeAndReturnTextUntil(text, " \t#")).c_str(), nullptr, 0);
     // The name follows the next '#'.
-    extractTextUntil(text, "#");
+    removeAndReturnTextUntil(text, "#");
     skipIfNext(text, '#');
     text = withoutLeadingBlanks(text);
-    host.hostName = extractTextUntil(text, BLANKS);
+    host.hostName = removeAndReturnTextUntil(text, BLANKS);
     return host;
 }
 

@@ -23,7 +23,7 @@ static _HOSTINFO* findHost(const Record& site, const Matches& matches)
 // ---- Hosts of the host files
 
 // Converts the attributes of a port to the FUNCTION_ flags for HBA_info_v3::functionFlags.
-static uint32_t convertToFunctionFlags(const AttributeValues& values)
+static uint32_t convertAttributesToFunctionFlags(const AttributeValues& values)
 {
     static constexpr uint32_t QuostinSubVendorIDs[] = {OEM_VARIANT_VENDOR}, QuostinSubDeviceIDs[] = OEM_VARIANTS;
     // Reports treat RoCE functions as NICs.
@@ -43,7 +43,7 @@ static uint32_t convertToFunctionFlags(const AttributeValues& values)
 }
 
 // Reads the attributes of a port. Returns std::nullopt if the host does not send all required attributes.
-static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& host)
+static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO& host)
 {
     // Adapters of the Brondel family support VN-tags.
     FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};
@@ -67,7 +67,7 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     copyText(info.vpdPortNumber, values.text(VpdPortNumber));
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
-    info.functionFlags = convertToFunctionFlags(values);
+    info.functionFlags = convertAttributesToFunctionFlags(values);
     // The report shows this name only if the attributes of the adapter cannot be read later. The name is usually
     // "Unknown": VpdModelName contains a text, whose first four bytes are used as the number of an adapter type. This
     // must stay so, because the texts of a report must not change.
@@ -87,13 +87,13 @@ void GetHostInfo(_HOSTINFO& host)
     host.hostName = host.listedName;
     host.reportedPortCount = names.entries().size();
     for (const HBA_NAME& port : names)
-        if (auto found = readFoundPort(port, host))
+        if (auto found = readPortFromHost(port, host))
             host.foundPorts.push_back(std::move(*found));
 }
 
 enum class HostFile { hostList, cimHosts };
 
-static void addListedHost(Record& site, const HostLine& line, HostFile file)
+static void addHostFromHostFile(Record& site, const HostLine& line, HostFile file)
 {
     auto& host = site.add<_HOSTINFO>(List::hosts);
     host.listedName = line.hostName;
@@ -114,11 +114,11 @@ static Lines readInstalledFile(const char* fileName)
 
 // Adds the hosts of both host files to the site: the host list, and the file of CIM hosts. Also stores the login of
 // each CIM host in the management library, which needs it to read the host.
-static void addListedHosts(Record& site)
+static void addHostsFromFilesAndStoreCimLogins(Record& site)
 {
     for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))
         if (const auto host = ParseHostNameAndIP(line))
-            addListedHost(site, *host, HostFile::hostList);
+            addHostFromHostFile(site, *host, HostFile::hostList);
     for (const std::string& line : readInstalledFile(CIM_HOSTS_FILE_NAME)) {
         // The line is parsed twice, because the two results have different types: the first contains the login for
         // RM_HandleCimHostEntry(), and the second contains the values that the report needs.
@@ -127,12 +127,12 @@ static void addListedHosts(Record& site)
         if (!host)
             continue;
         RM_HandleCimHostEntry(&*credentials, CIM_HOST_REPLACE);
-        addListedHost(site, *host, HostFile::cimHosts);
+        addHostFromHostFile(site, *host, HostFile::cimHosts);
     }
 }
 
 // Reads the ports of all hosts in parallel, because a host that does not reply delays its thread until a timeout.
-static void readPortsOfListedHosts(const Record& site)
+static void readPortsOfAllHostsInParallel(const Record& site)
 {
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
@@ -238,8 +238,8 @@ size_t GetHostList(Record& site)
 {
     gPortCount.Init();
     reportTrace("GetHostList():");
-    addListedHosts(site);
-    readPortsOfListedHosts(site);
+    addHostsFromFilesAndStoreCimLogins(site);
+    readPortsOfAllHostsInParallel(site);
     removeRepeatedHosts(site);
     size_t foundPortCount = addLocalAndDiscoveredPorts(site);
     CHbaList hosts;
@@ -249,7 +249,7 @@ size_t GetHostList(Record& site)
         hosts.AddEntry(&host);
     }
     gPortCount.AddPortCount(int32_t(foundPortCount));
-    ProcessAllHosts(hosts, GetHostDetails);
+    ProcessAllHosts(hosts, ReadAdaptersAndPortsOfHost);
     return site.count(List::hosts);
 }
 

@@ -32,7 +32,7 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
     // Other types of driver do not have bindings, so no flag is set.
-    if (bindingsOf(type) != Bindings::InDriver)
+    if (getBindingSupportOfDriver(type) != Bindings::InDriver)
         return RM_STATUS_OK;
 
     uint32_t automap = 0, method = 0;
@@ -80,7 +80,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
         return "int " + key + " = " + std::to_string(value) + ";\n";
     };
     bool methodFound = false, automapFound = false;
-    const RM_STATUS failed = changeFrfcConf([&](const std::string& option, std::string& line) {
+    const RM_STATUS failed = changeDriverConfigFile([&](const std::string& option, std::string& line) {
         if (methodFound && automapFound)  // only the first line of each setting is changed
             return true;
         if (option == methodKey) {
@@ -91,8 +91,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        // changeFrfcConf() writes the file if this function has returned true at least once. So it does not matter that
-        // the result remains true after the line with the first setting.
+        // changeDriverConfigFile() writes the file if this function has returned true at least once. So it does not
+        // matter that the result remains true after the line with the first setting.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -127,7 +127,7 @@ RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_Bind
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
-    switch (bindingsOf(type)) {
+    switch (getBindingSupportOfDriver(type)) {
         case Bindings::InDriver:
             return GetUnixCurPersistentBindings(board, list);
         case Bindings::TargetMode:
@@ -149,7 +149,7 @@ RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
         return failed;
-    switch (bindingsOf(type)) {
+    switch (getBindingSupportOfDriver(type)) {
         case Bindings::InDriver:
             return SetUnixPbindingsImmediate(port, adapter.handle(), list);
         case Bindings::TargetMode:

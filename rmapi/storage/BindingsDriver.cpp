@@ -105,7 +105,7 @@ RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
-static const void* selectIdentifier(const RM_NodeInfoEntry& entry, const BindKind& kind)
+static const void* getTargetIdentifierForBindKind(const RM_NodeInfoEntry& entry, const BindKind& kind)
 {
     switch (kind.driverKind) {
         case KDL_BIND_WWNN:
@@ -123,7 +123,7 @@ static RM_STATUS addBinding(int board, const RM_NodeInfoEntry& entry)
     if (!kind)
         return RM_STATUS_ERROR_BIND_TYPE;
     errno = 0;
-    if (AddBind(board, kind->addBindKind, selectIdentifier(entry, *kind), entry.targetID) == KDL_OK)
+    if (AddBind(board, kind->addBindKind, getTargetIdentifierForBindKind(entry, *kind), entry.targetID) == KDL_OK)
         return RM_STATUS_OK;
     // The driver library stores the reason in errno. It uses these codes with its own meaning: for example, ENOENT
     // means that another remote port has the SCSI target number.

@@ -15,7 +15,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed == RM_STATUS_ERROR_HBA_BUSY ? failed : RM_STATUS_ERROR_DRIVER_TYPE;
-    switch (bindingsOf(type)) {
+    switch (getBindingSupportOfDriver(type)) {
         case Bindings::InDriver:
             // Despite its name, this function is not only for Solaris, but for all these drivers.
             return GetSolarisAllNodeInfo(port, board, type, list);

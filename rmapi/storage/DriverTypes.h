@@ -30,7 +30,7 @@ struct DriverTraits {
 
 // Returns null for an unknown type.
 const DriverTraits* findDriverTraits(uint32_t type);
-inline Bindings bindingsOf(uint32_t type)
+inline Bindings getBindingSupportOfDriver(uint32_t type)
 {
     const DriverTraits* traits = findDriverTraits(type);
     return traits ? traits->bindings : Bindings::None;

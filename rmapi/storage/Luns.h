@@ -144,9 +144,9 @@ struct ScsiBuffer {
 // - truncatedStatus if the buffer is too small and contains only the beginning of the reply
 // - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if bytes were lost that would fit into the buffer. The buffer
 //   then stays unchanged.
-RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
-                       RM_STATUS fullStatus = RM_STATUS_OK,
-                       RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+RM_STATUS copyScsiReplyToBuffer(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
+                                RM_STATUS fullStatus = RM_STATUS_OK,
+                                RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 // Converts the buffer size of a public function, which is signed, to an unsigned size. A negative size becomes 0.
 inline uint32_t toUnsignedSize(int32_t size)

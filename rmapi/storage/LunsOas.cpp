@@ -24,13 +24,13 @@ struct Setting {
 };
 
 // Finds the board number of a port, and checks that the port's driver supports OAS.
-RM_STATUS findOasBoard(const HBA_NAME& port, int& board)
+RM_STATUS findBoardWithOasSupport(const HBA_NAME& port, int& board)
 {
     board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
     KdlDrvInfo info;
-    if (readDriverRecord(board, info) != KDL_OK)
+    if (readDriverAndPortInfo(board, info) != KDL_OK)
         return RM_STATUS_ERROR;
     return info.features & KDL_FEATURE_OAS ? RM_STATUS_OK : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
@@ -78,7 +78,7 @@ RM_STATUS readAllOasLuns(const Path& path, int selector, EntryList<OASDriverList
 }
 
 template <typename Entry>
-void copyEntry(Entry& to, const OASDriverEntry& from)
+void copyOasLunEntry(Entry& to, const OASDriverEntry& from)
 {
     memcpy(to.fcpLun, from.fcpLun, sizeof to.fcpLun);
     to.lun = from.lun;
@@ -94,7 +94,7 @@ RM_STATUS fillOasLunList(const HBA_NAME& port, const HBA_NAME& initiator, const 
                          List* luns)
 {
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findOasBoard(port, path.board))
+    if (const RM_STATUS failed = findBoardWithOasSupport(port, path.board))
         return failed;
     const EntryList<OASDriverList> list = makeEntryList(&OASDriverList::count, luns->count);
     if (!list)
@@ -105,7 +105,7 @@ RM_STATUS fillOasLunList(const HBA_NAME& port, const HBA_NAME& initiator, const 
     if (result == KDL_OK) {
         luns->count = std::min(list->count, luns->count);
         for (uint32_t i = 0; i < luns->count; ++i)
-            copyEntry(luns->entries[i], list->entries[i]);
+            copyOasLunEntry(luns->entries[i], list->entries[i]);
     }
     return convertOasReadResult(result);
 }
@@ -165,8 +165,8 @@ RM_STATUS readCurrentOasSetting(const Path& path, uint64_t lun, Setting& setting
     return RM_STATUS_OK;
 }
 
-// If the caller wants to change only one list, changeOasSetting() passes the value of OasOption to the driver library,
-// which expects a value of OasList. So the constants for the same list must be equal in both types.
+// If the caller wants to change only one list, writeOasSettingOrRestorePrevious() passes the value of OasOption to the
+// driver library, which expects a value of OasList. So the constants for the same list must be equal in both types.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
 bool isValidOasOption(int option)
@@ -176,8 +176,8 @@ bool isValidOasOption(int option)
 
 // Changes the LUN in one list or, with OAS_BOTH, in both. If one of two changes fails, restores the previous setting in
 // the current list.
-RM_STATUS changeOasSetting(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting,
-                           Setting previous)
+RM_STATUS writeOasSettingOrRestorePrevious(const Path& path, const Writer& writer, int option, uint64_t lun,
+                                           Setting setting, Setting previous)
 {
     if (option != OAS_BOTH) {
         const int selector = option;  // OasOption and OasList use the same numbers (see the static_assert above)
@@ -244,21 +244,22 @@ RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option)
 {
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findOasBoard(port, path.board))
+    if (const RM_STATUS failed = findBoardWithOasSupport(port, path.board))
         return failed;
     if (!isValidOasOption(option) || (lun == OAS_ALL_LUNS && state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lun == OAS_ALL_LUNS)
         return switchOffAllOasLuns(path, STATE_WRITER, option);
 
-    // changeOasSetting() uses the previous setting only with OAS_BOTH: if the second of two changes fails, it restores
-    // this setting.
+    // writeOasSettingOrRestorePrevious() uses the previous setting only with OAS_BOTH: if the second of two changes
+    // fails, it restores this setting.
     Setting previous{};
     if (option == OAS_BOTH)
         if (const RM_STATUS failed = readCurrentOasSetting(path, lun, previous))
             return failed;
     // STATE_WRITER does not write the priority, so the value 0 has no effect.
-    return changeOasSetting(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
+    return writeOasSettingOrRestorePrevious(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0},
+                                            previous);
 }
 
 // Switches OAS (optimised access storage) on or off for a LUN, and sets the priority of the LUN.
@@ -266,20 +267,20 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
 {
     trace(TRACE_ENTRY, "RIZ_SetOASLunInfo:");
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findOasBoard(port, path.board))
+    if (const RM_STATUS failed = findBoardWithOasSupport(port, path.board))
         return failed;
     if (!isValidOasOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (info->lun == OAS_ALL_LUNS)
         return switchOffAllOasLuns(path, STATE_AND_PRIORITY_WRITER, option);
 
-    // changeOasSetting() uses the previous setting only with OAS_BOTH. But unlike RIZ_SetOASLunState(), this function
-    // reads it for any option. So it always fails if the setting cannot be read.
+    // writeOasSettingOrRestorePrevious() uses the previous setting only with OAS_BOTH. But unlike RIZ_SetOASLunState(),
+    // this function reads it for any option. So it always fails if the setting cannot be read.
     Setting previous{};
     if (const RM_STATUS failed = readCurrentOasSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
         return failed;
     }
-    return changeOasSetting(path, STATE_AND_PRIORITY_WRITER, option, info->lun,
-                            {static_cast<uint8_t>(info->state), info->priority}, previous);
+    return writeOasSettingOrRestorePrevious(path, STATE_AND_PRIORITY_WRITER, option, info->lun,
+                                            {static_cast<uint8_t>(info->state), info->priority}, previous);
 }

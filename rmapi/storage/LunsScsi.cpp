@@ -49,8 +49,8 @@ static bool isReplyIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint
 
 // Copies a reply to the buffer of the caller. Returns fullStatus if the buffer is large enough for the whole reply, and
 // truncatedStatus if it is not.
-RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer, RM_STATUS fullStatus,
-                       RM_STATUS truncatedStatus)
+RM_STATUS copyScsiReplyToBuffer(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
+                                RM_STATUS fullStatus, RM_STATUS truncatedStatus)
 {
     if (isReplyIncomplete(kind, reply, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
@@ -80,17 +80,17 @@ static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uin
 // - After READ CAPACITY(10), it is the last byte of the block length. Blocks do not have an odd length.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
-// Describes a reply for copyScsiData(). `receivedLength` is the number of bytes that have arrived, or 0 if there is no
-// reply: copyScsiData() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the target has sent. So
-// the function assumes that none of them were lost.
-static ReceivedScsiData describeReplyOfUnknownLength(const void* bytes, size_t receivedLength)
+// Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is the number of bytes that have arrived, or 0 if
+// there is no reply: copyScsiReplyToBuffer() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the
+// target has sent. So the function assumes that none of them were lost.
+static ReceivedScsiData makeReceivedDataOfUnknownLength(const void* bytes, size_t receivedLength)
 {
     return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
 }
 
 // Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
-static RM_STATUS getFailureAndCopySenseData(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE],
-                                            void* callersSense, uint32_t size)
+static RM_STATUS convertFailureAndCopySenseData(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE],
+                                                void* callersSense, uint32_t size)
 {
     if (status != HBA_STATUS_SCSI_CHECK_CONDITION)
         return status;
@@ -112,10 +112,10 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
     const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, STANDARD_DATA, NO_PAGE,
                                                   data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return getFailureAndCopySenseData(status, senseData, sense, senseLength);
+        return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
     // If the command has not changed the first byte, the reply did not arrive (see UNTOUCHED).
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return copyScsiData(ScsiData::Inquiry, describeReplyOfUnknownLength(data, arrived), {response, length});
+    return copyScsiReplyToBuffer(ScsiData::Inquiry, makeReceivedDataOfUnknownLength(data, arrived), {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -133,11 +133,11 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return getFailureAndCopySenseData(status, senseData, sense, senseLength);
+        return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
     // If the command has not changed the last byte, the reply did not arrive (see UNTOUCHED).
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
-    if (const RM_STATUS failed =
-            copyScsiData(ScsiData::Capacity, describeReplyOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
+    if (const RM_STATUS failed = copyScsiReplyToBuffer(
+            ScsiData::Capacity, makeReceivedDataOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
         return failed;
     // The number of the last block does not fit into this reply. So GetExtScsiReadCapacity() sends another command,
     // which returns 64 bits. If this command fails, the capacity does not change, and still says that 64 bits are
@@ -172,7 +172,7 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
         const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), MAX_LIST_SIZE,
                                                      senseData, sizeof senseData);
         if (status != HBA_STATUS_OK)
-            return getFailureAndCopySenseData(status, senseData, sense, senseLength);
+            return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
 
         // listSize is the size of the whole list, including its header. neededSize is the size of the part that must
         // have arrived. If the list is too long for the caller's buffer, this part is only the header, because the
@@ -278,7 +278,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
         const size_t arrived = hasBothNumbers ? sizeof reply : 0;
         if (const RM_STATUS failed =
-                copyScsiData(ScsiData::Capacity, {&reply, arrived, sizeof reply}, {capacity, length}))
+                copyScsiReplyToBuffer(ScsiData::Capacity, {&reply, arrived, sizeof reply}, {capacity, length}))
             return failed;
         if (isTracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
@@ -309,7 +309,7 @@ static RM_STATUS checkVirtualPortReply(int result, ScsiData kind, const ScsiBuff
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return copyScsiData(kind, describeReplyOfUnknownLength(response.bytes, arrived), response);
+    return copyScsiReplyToBuffer(kind, makeReceivedDataOfUnknownLength(response.bytes, arrived), response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,

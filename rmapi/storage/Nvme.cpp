@@ -274,7 +274,7 @@ std::string findVisibleDeviceName(const std::string& directory, const std::strin
     return name.substr(0, pathPosition) + 'n' + name.substr(numberPosition + 1);
 }
 
-bool readNamespace(const std::string& controller, const std::string& name, Namespace& found)
+bool readNvmeNamespace(const std::string& controller, const std::string& name, Namespace& found)
 {
     constexpr uint64_t SECTOR_SIZE = 512;  // the unit of the size in sysfs, for any block size
     const std::string directory = controller + name + '/';
@@ -294,7 +294,7 @@ bool readNamespace(const std::string& controller, const std::string& name, Names
     return true;
 }
 
-std::vector<std::string> listNamespaceEntries(const std::string& controller)
+std::vector<std::string> listNvmeNamespaceEntries(const std::string& controller)
 {
     std::vector<std::string> names = listSortedEntries(controller);
     std::erase_if(names, [&](const std::string& name) {
@@ -336,7 +336,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     }
 
     // map->count is the capacity of the list.
-    const std::vector<std::string> names = listNamespaceEntries(controller->directory);
+    const std::vector<std::string> names = listNvmeNamespaceEntries(controller->directory);
     if (map->count < names.size()) {
         trace(TRACE_DETAIL,
               "[RIZ_GetNvmeNamespaceListLinux]: A bigger buffer is required. numNsEntries=%d, required numNsEntries=%d",
@@ -347,7 +347,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     RM_NvmeNamespaceEntry* entry = map->entries;
     for (const std::string& name : names) {
         Namespace found;
-        if (!readNamespace(controller->directory, name, found))
+        if (!readNvmeNamespace(controller->directory, name, found))
             return RM_STATUS_ERROR;
         entry->namespaceId = found.id;
         entry->blockSize = found.blockSize;

@@ -21,7 +21,7 @@ void startFirmwareFromFlash(Port& port)
     if (!start.isPending)
         return;
     if (!start.comesUp)
-        return requestAdapterState(port, AdapterState::Dead);
+        return setAdapterState(port, AdapterState::Dead);
     memcpy(port->firmwareVersion, start.firmwareVersion, sizeof port->firmwareVersion);
     memcpy(port->optionRomVersion, start.optionRomVersion, sizeof port->optionRomVersion);
     start.isPending = false;

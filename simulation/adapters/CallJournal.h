@@ -23,8 +23,8 @@ struct CallOfProcess : Call {
 };
 
 // Returns all calls to the adapters that were made since resetCallCounts().
-std::vector<Call> getCallsSinceReset();
-// Like getCallsSinceReset(), but also returns which process has made each call.
-std::vector<CallOfProcess> getCallsWithProcesses();
+std::vector<Call> listRecordedCalls();
+// Like listRecordedCalls(), but also returns which process has made each call.
+std::vector<CallOfProcess> listRecordedCallsWithProcesses();
 
 }  // namespace sim

@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-void updateDriverRecord(Port& port, Change change)
+void updateDriverCounters(Port& port, Change change)
 {
     std::lock_guard lock(port);
     DriverRecord& driver = getDriverRecord(port);
@@ -16,7 +16,7 @@ void updateDriverRecord(Port& port, Change change)
     else if (change == Change::Link)
         ++driver.linkTransitions;
 }
-const OnChange onChange(updateDriverRecord);
+const OnChange onChange(updateDriverCounters);
 
 }  // namespace
 

@@ -32,7 +32,7 @@ void writeFabricObjectEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
 }
 
 // Replies with the fabric object that lists the priority levels.
-CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
+CtReject replyFabricPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
 {
     constexpr uint32_t SUPPORTED = 1u << 24;  // the highest byte says whether the fabric supports levels
     const bool isOlderSwitch = port.getNumericSetting("fabric.objects", 1) == 0;
@@ -62,7 +62,7 @@ bool readPortName(ByteReader& request, uint8_t (&name)[8])
 
 // Replies with the route from this port to one of its targets. The route is a list of hops. Each hop is a switch, which
 // the reply describes by three names with numbers.
-CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
+CtReject replyRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];
     constexpr uint32_t FIRST_WORD = 1;  // each request for a route begins with this word
@@ -87,8 +87,8 @@ CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
     return {};
 }
 
-const CtHandler priorityLevelsHandler(CT_FABRIC_OBJECTS, GET_FABRIC_OBJECT, replyPriorityLevels);
-const CtHandler routeHandler(CT_FABRIC_TRACE, TRACE_ROUTE, replyRoute);
+const CtHandler priorityLevelsHandler(CT_FABRIC_OBJECTS, GET_FABRIC_OBJECT, replyFabricPriorityLevels);
+const CtHandler routeHandler(CT_FABRIC_TRACE, TRACE_ROUTE, replyRouteToTarget);
 
 }  // namespace
 }  // namespace sim

@@ -57,12 +57,12 @@ struct CountState {
     pid_t callers[MAX_JOURNAL];     // the processes that made these calls
 };
 
-FaultState& getFaultState(const Store& store)
+FaultState& getInjectedFaults(const Store& store)
 {
     return store.record<FaultState>("faults");
 }
 
-CountState& getCallRecord(const Store& store)
+CountState& getRecordOfAllCalls(const Store& store)
 {
     return store.record<CountState>("calls");
 }
@@ -112,15 +112,15 @@ void recordCall(CountState& state, int board, const char* call, int command)
         state.journal[state.totalCalls] = static_cast<uint16_t>(index);
         state.callers[state.totalCalls] = getpid();
     }
-    // `totalCalls` also counts the calls that do not fit into the journal. So getCallsWithProcesses() notices when
-    // calls are missing.
+    // `totalCalls` also counts the calls that do not fit into the journal. So listRecordedCallsWithProcesses() notices
+    // when calls are missing.
     ++state.totalCalls;
 }
 
 // Sets the return value and the status by which the function `call` usually reports a failure. During an outage, all
 // functions fail, and each of them reports failures in its own way. `command` is -1 if this function does not send a
 // command.
-void setUsualFailure(Fault& fault, std::string_view call, int command)
+void setDefaultFailureOfCall(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
     fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : getDefaultFailure(call);
@@ -156,7 +156,7 @@ int findFaultAndCountCall(FaultState& state, int board, const char* call, int co
         // results.
         const bool isOutage = !slot.call[0] && fault.command < 0;
         if (isOutage && !fault.takesEffect)
-            setUsualFailure(fault, call, command);
+            setDefaultFailureOfCall(fault, call, command);
         const int number = slot.number;
         slot.hasWaitingCall = fault.blocksCall;  // the caller then waits until the test removes the fault
         const bool countsCalls = !fault.blocksCall && slot.fault.times != ALL_CALLS;
@@ -196,7 +196,7 @@ int injectFault(const Fault& fault)
     if (strlen(fault.call) >= CALL_LENGTH)
         abortWithError("The name of the call in a fault is too long.");
     std::lock_guard guard(*store);
-    FaultState& state = getFaultState(*store);
+    FaultState& state = getInjectedFaults(*store);
     for (Slot& slot : state.slots) {
         if (slot.number)
             continue;
@@ -213,7 +213,7 @@ void removeFault(int number)
     if (!store)
         return;
     std::lock_guard guard(*store);
-    for (Slot& slot : getFaultState(*store).slots) {
+    for (Slot& slot : getInjectedFaults(*store).slots) {
         if (slot.number == number)
             slot.number = 0;
     }
@@ -225,19 +225,19 @@ void removeAllFaults()
     if (!store)
         return;
     std::lock_guard guard(*store);
-    for (Slot& slot : getFaultState(*store).slots)
+    for (Slot& slot : getInjectedFaults(*store).slots)
         slot.number = 0;
 }
 
-bool isCallBlockedByFault(int faultNumber)
+bool isFaultBlockingCall(int faultNumber)
 {
     Store& store = *Store::get();
     std::lock_guard guard(store);
-    return std::ranges::any_of(getFaultState(store).slots,
+    return std::ranges::any_of(getInjectedFaults(store).slots,
                                [=](const Slot& slot) { return slot.number == faultNumber && slot.hasWaitingCall; });
 }
 
-bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault)
+bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fault)
 {
     Store* store = Store::get();
     if (!store)
@@ -245,17 +245,17 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     int number = 0;
     {
         std::lock_guard guard(*store);
-        recordCall(getCallRecord(*store), board, call, command);
-        number = findFaultAndCountCall(getFaultState(*store), board, call, command, fault);
+        recordCall(getRecordOfAllCalls(*store), board, call, command);
+        number = findFaultAndCountCall(getInjectedFaults(*store), board, call, command, fault);
     }
     if (!number)
         return false;
-    while (fault.blocksCall && isCallBlockedByFault(number))
+    while (fault.blocksCall && isFaultBlockingCall(number))
         std::this_thread::sleep_for(POLL_INTERVAL);
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
         killOwnProcess();
-    // Kill::AfterEffect lets the call take effect first. Then applyFaultAfterCall() kills the process.
+    // Kill::AfterEffect lets the call take effect first. Then killProcessIfFaultRequiresIt() kills the process.
     if (fault.kill == Kill::AfterEffect)
         return false;
     // A fault with takesEffect, but without a result and a status, only delays or holds the call. Then the call
@@ -264,7 +264,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     return !fault.takesEffect || hasFailure;
 }
 
-void applyFaultAfterCall(const Fault& fault)
+void killProcessIfFaultRequiresIt(const Fault& fault)
 {
     if (fault.kill == Kill::AfterEffect)
         killOwnProcess();
@@ -279,7 +279,7 @@ HeldCall::HeldCall(Fault call)
 
 void HeldCall::waitUntilCallIsMade() const
 {
-    while (!isCallBlockedByFault(m_fault))
+    while (!isFaultBlockingCall(m_fault))
         std::this_thread::sleep_for(POLL_INTERVAL);
 }
 
@@ -294,7 +294,7 @@ uint32_t callCount(int board, const char* call, int command)
     if (!store)
         return 0;
     std::lock_guard guard(*store);
-    const CountState& state = getCallRecord(*store);
+    const CountState& state = getRecordOfAllCalls(*store);
     uint32_t sum = 0;
     for (uint32_t i = 0; i < state.usedCounts; ++i) {
         const Count& entry = state.counts[i];
@@ -305,13 +305,13 @@ uint32_t callCount(int board, const char* call, int command)
 }
 
 // Returns the calls, and for each call the process that has made it.
-std::vector<CallOfProcess> getCallsWithProcesses()
+std::vector<CallOfProcess> listRecordedCallsWithProcesses()
 {
     Store* store = Store::get();
     if (!store)
         return {};
     std::lock_guard guard(*store);
-    const CountState& state = getCallRecord(*store);
+    const CountState& state = getRecordOfAllCalls(*store);
     if (state.totalCalls > MAX_JOURNAL)
         abortWithError(
             "Too many calls were made to record their order. Call resetCallCounts() before the calls that you need.");
@@ -323,9 +323,9 @@ std::vector<CallOfProcess> getCallsWithProcesses()
     return calls;
 }
 
-std::vector<Call> getCallsSinceReset()
+std::vector<Call> listRecordedCalls()
 {
-    const std::vector<CallOfProcess> calls = getCallsWithProcesses();
+    const std::vector<CallOfProcess> calls = listRecordedCallsWithProcesses();
     return {calls.begin(), calls.end()};  // copies only the members of struct Call, without the process
 }
 
@@ -335,7 +335,7 @@ void resetCallCounts()
     if (!store)
         return;
     std::lock_guard guard(*store);
-    CountState& state = getCallRecord(*store);
+    CountState& state = getRecordOfAllCalls(*store);
     state.usedCounts = 0;
     state.totalCalls = 0;
     memset(state.hashTable, 0, sizeof state.hashTable);

@@ -55,15 +55,15 @@ int injectFault(const Fault& fault);
 void removeFault(int number);
 void removeAllFaults();
 // Returns whether a call is waiting because of this fault, see Fault::blocksCall.
-bool isCallBlockedByFault(int faultNumber);
+bool isFaultBlockingCall(int faultNumber);
 
 // The simulated libraries call this function at the start of each of their functions. It counts the call, and waits for
 // the delay of a matching fault. It returns true if the call must fail; `fault` then contains the results of the call.
-bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault);
+bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fault);
 // The simulated libraries call this function after they have done the work of a function, and have unlocked the port.
-// `fault` is the fault that applyFaultBeforeCall() has returned. If it contains Kill::AfterEffect, this function kills
-// the process.
-void applyFaultAfterCall(const Fault& fault);
+// `fault` is the fault that recordCallAndApplyFault() has returned. If it contains Kill::AfterEffect, this function
+// kills the process.
+void killProcessIfFaultRequiresIt(const Fault& fault);
 
 // Returns the number of calls since resetCallCounts(). A board or command of -1 includes all boards or commands, and ""
 // includes all functions.

@@ -80,7 +80,7 @@ HBA_PORTSPEED findSpeedBit(uint32_t gbit)
 
 // Returns the bits of all speeds that a port supports: its highest speed, half of this speed, and a quarter of it.
 // Ports with 10 Gbit/s support only this speed.
-HBA_PORTSPEED listSupportedSpeeds(uint32_t highestGbit)
+HBA_PORTSPEED getSupportedSpeedBits(uint32_t highestGbit)
 {
     if (highestGbit == 10)
         return findSpeedBit(10);
@@ -166,7 +166,7 @@ void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     copyText(attributes.PortSymbolicName, formatSymbolicName(port));
     if (port->scsiHost >= 0)
         copyText(attributes.OSDeviceName, "/sys/class/scsi_host/host" + std::to_string(port->scsiHost));
-    attributes.PortSupportedSpeed = listSupportedSpeeds(port->speed);
+    attributes.PortSupportedSpeed = getSupportedSpeedBits(port->speed);
     if (attributes.PortState != HBA_PORTSTATE_ONLINE) {
         attributes.PortType = HBA_PORTTYPE_UNKNOWN;
         attributes.PortSpeed = NOT_NEGOTIATED;

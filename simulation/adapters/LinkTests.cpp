@@ -13,7 +13,7 @@ constexpr uint8_t EXTERNAL_LOOPBACK = 2;
 
 // Ends all link tests when the adapter restarts. The restart itself brings the link up. So this function changes the
 // link only if the cable was unplugged before the tests.
-void endLinkTests(Port& port, Change change)
+void stopLinkTestsAfterReset(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::PowerOn)
         return;
@@ -22,7 +22,7 @@ void endLinkTests(Port& port, Change change)
     if (tests.isRunning && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
-const OnChange onChange(endLinkTests);
+const OnChange onChange(stopLinkTestsAfterReset);
 
 }  // namespace
 
@@ -45,7 +45,7 @@ LinkState getLinkStateWithoutTests(const Port& port)
     return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
-void applyLinkTests(Port& port)
+void updateLinkStateForTests(Port& port)
 {
     LinkTests& tests = getLinkTests(port);
     const uint8_t mode = tests.loopbackMode();

@@ -29,11 +29,12 @@ struct LinkTests {
     uint8_t loopbackMode() const;
 };
 
-// Returns the tests of a port. Keep the port locked as long as you use them. After a change, call applyLinkTests().
+// Returns the tests of a port. Keep the port locked as long as you use them. After a change, call
+// updateLinkStateForTests().
 LinkTests& getLinkTests(const Port& port);
 // Brings the link into the state that the current tests require. An external loopback works only if the port has a
 // loopback plug, which the scenario says with "loopback-plug = 1".
-void applyLinkTests(Port& port);
+void updateLinkStateForTests(Port& port);
 // Returns the state that the link would have without any test.
 LinkState getLinkStateWithoutTests(const Port& port);
 

@@ -17,7 +17,7 @@ struct NameRecord {
     NvParameters volatileNames;
 };
 
-NameRecord& getNameRecord(const Port& port)
+NameRecord& getStoredPortNames(const Port& port)
 {
     NameRecord& record = port.record<NameRecord>("names");
     if (record.isInitialized)
@@ -30,14 +30,14 @@ NameRecord& getNameRecord(const Port& port)
 }
 
 // When the driver is loaded, the port starts to use the names that were written after the previous load.
-void updateNamesInUse(Port& port, Change change)
+void activateStoredPortNames(Port& port, Change change)
 {
     if (change != Change::PowerOn && change != Change::Driver)
         return;
     bool renamed;
     {
         std::lock_guard lock(port);
-        NameRecord& record = getNameRecord(port);
+        NameRecord& record = getStoredPortNames(port);
         // An adapter without power loses its volatile names.
         if (change == Change::PowerOn)
             record.hasVolatileNames = 0;
@@ -49,35 +49,35 @@ void updateNamesInUse(Port& port, Change change)
     if (renamed)
         notifyChange(port, Change::Names);
 }
-const OnChange onChange(updateNamesInUse);
+const OnChange onChange(activateStoredPortNames);
 
 }  // namespace
 
-const NvParameters& readFlashNames(const Port& port)
+const NvParameters& readPortNamesFromFlash(const Port& port)
 {
-    return getNameRecord(port).flashNames;
+    return getStoredPortNames(port).flashNames;
 }
 
-bool hasFlashNames(const Port& port)
+bool hasPortNamesInFlash(const Port& port)
 {
-    return getNameRecord(port).hasWrittenFlash || port.setting("flash-names") != "none";
+    return getStoredPortNames(port).hasWrittenFlash || port.setting("flash-names") != "none";
 }
 
-void writeFlashNames(const Port& port, const NvParameters& parameters)
+void writePortNamesToFlash(const Port& port, const NvParameters& parameters)
 {
-    getNameRecord(port).flashNames = parameters;
-    getNameRecord(port).hasWrittenFlash = 1;
+    getStoredPortNames(port).flashNames = parameters;
+    getStoredPortNames(port).hasWrittenFlash = 1;
 }
 
 const NvParameters& getNamesForNextDriverLoad(const Port& port)
 {
-    const NameRecord& record = getNameRecord(port);
+    const NameRecord& record = getStoredPortNames(port);
     return record.hasVolatileNames ? record.volatileNames : record.flashNames;
 }
 
 void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
-    NameRecord& record = getNameRecord(port);
+    NameRecord& record = getStoredPortNames(port);
     const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
     // If all bytes are 0, the port shall use the names in its flash again.
     record.hasVolatileNames = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });

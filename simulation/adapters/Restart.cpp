@@ -56,7 +56,7 @@ AdapterState getAdapterStateAfterRestart(const Port& port)
     return state == AdapterState::Restarting ? plannedStateAfterRestart(port) : state;
 }
 
-void requestAdapterState(Port& port, AdapterState state)
+void setAdapterState(Port& port, AdapterState state)
 {
     if (getAdapterStateAfterRestart(port) == state)
         return;

@@ -19,7 +19,7 @@ AdapterState getCurrentAdapterState(const Port& port);
 AdapterState getAdapterStateAfterRestart(const Port& port);
 // Sets the state to Online, Offline, WarmStart or Dead, and brings the link up or down. During a restart, the adapter
 // gets this state at the end of the restart.
-void requestAdapterState(Port& port, AdapterState state);
+void setAdapterState(Port& port, AdapterState state);
 
 // Starts a restart, and does not wait for its end. The scenario can set the duration with "restart-ms", and the
 // additional duration of the self test with "self-test-ms".

@@ -17,8 +17,8 @@
 namespace sim {
 namespace {
 
-// These values mark numbers that the scenario does not define. Reader::setDefaultValues() and assignFreeNumbers()
-// replace them.
+// These values mark numbers that the scenario does not define. Reader::setDefaultAddressesAndNames() and
+// assignFreeNumbers() replace them.
 constexpr int32_t UNDEFINED = -2;
 constexpr uint8_t UNDEFINED_BYTE = 0xFF;
 
@@ -91,7 +91,7 @@ bool setNumber(PortState& state, const std::string& text)
 // Parses the index of the port in a list, for example in the list of boards. "none" sets the index to -1, because the
 // list does not contain the port.
 template <auto Member>
-bool setIndex(PortState& state, const std::string& text)
+bool setOptionalNumberMember(PortState& state, const std::string& text)
 {
     if (text != "none")
         return setNumber<Member>(state, text);
@@ -110,7 +110,7 @@ bool setText(PortState& state, const std::string& written)
 }
 
 // Parses a complete name of a port or node, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. In the second
-// case, fillMissingNameBytes() later adds the other bytes.
+// case, replaceZeroNameBytes() later adds the other bytes.
 template <auto Member>
 bool setName(PortState& state, const std::string& value)
 {
@@ -124,7 +124,7 @@ bool setName(PortState& state, const std::string& value)
 
 // Replaces the first two bytes of a name if both are zero, and the last six bytes if all six are zero. The new bytes
 // are those of the default name.
-void fillMissingNameBytes(uint8_t (&name)[8], uint64_t defaultName)
+void replaceZeroNameBytes(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
     storeBe(defaultBytes, defaultName);
@@ -189,9 +189,9 @@ constexpr Field FIELDS[] = {
     {"option-rom", setText<&PortState::optionRomVersion>},
     {"driver", setText<&PortState::driverName>},
     {"driver-version", setText<&PortState::driverVersion>},
-    {"board", setIndex<&PortState::board>},
-    {"hba-index", setIndex<&PortState::hbaIndex>},
-    {"scsi-host", setIndex<&PortState::scsiHost>},
+    {"board", setOptionalNumberMember<&PortState::board>},
+    {"hba-index", setOptionalNumberMember<&PortState::hbaIndex>},
+    {"scsi-host", setOptionalNumberMember<&PortState::scsiHost>},
     {"link", setLinkState},
     {"persist-link-down", setNumber<&PortState::persistLinkDown>},
     {"fc-id", setNumber<&PortState::fcId>},
@@ -221,7 +221,7 @@ public:
     // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
     // adapter only when the next [adapter] section begins. Then it assigns board numbers, indexes in the HBA API and
     // SCSI host numbers to the ports for which the scenario does not define them.
-    void finishScenario();
+    void createLastPortsAndAssignNumbers();
 
 private:
     void addSection(Section& section);
@@ -229,9 +229,9 @@ private:
     void readHostSection(const Section& section);
     void createPorts();
     ScenarioPort createPort(uint64_t number, const std::vector<Entry>& entries);
-    void storeSectionEntries(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
-    void setDefaultValues(PortState& state, int portNumber);
-    void checkForDuplicates(const Place& place) const;
+    void storePortSettings(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
+    void setDefaultAddressesAndNames(PortState& state, int portNumber);
+    void checkLastPortIsUnique(const Place& place) const;
     void assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder = false);
 
     Scenario& m_scenario;
@@ -360,7 +360,7 @@ void Reader::readHostSection(const Section& section)
     }
 }
 
-void Reader::finishScenario()
+void Reader::createLastPortsAndAssignNumbers()
 {
     createPorts();  // the ports of the last [adapter] section
     assignFreeNumbers(&PortState::board, 0);
@@ -434,8 +434,8 @@ void Reader::createPorts()
     for (uint64_t adapter = 0; adapter < adapterCount; ++adapter) {
         for (uint64_t i = 0; i < portCount; ++i) {
             m_scenario.ports.push_back(adapterPorts[i]);
-            setDefaultValues(m_scenario.ports.back().state, static_cast<int>(i));
-            checkForDuplicates(place);
+            setDefaultAddressesAndNames(m_scenario.ports.back().state, static_cast<int>(i));
+            checkLastPortIsUnique(place);
         }
         ++m_adapterCount;
     }
@@ -451,10 +451,10 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
     port.state.board = port.state.hbaIndex = port.state.scsiHost = UNDEFINED;
     port.state.pciBus = port.state.pciFunction = UNDEFINED_BYTE;
     std::vector<Entry> settings;
-    storeSectionEntries(port, settings, entries);
+    storePortSettings(port, settings, entries);
     for (const Section& portSection : m_portSections) {
         if (strtoul(portSection.name.c_str(), nullptr, 0) == number)
-            storeSectionEntries(port, settings, portSection.entries);
+            storePortSettings(port, settings, portSection.entries);
     }
 
     // Ports with equal settings share one text.
@@ -470,7 +470,7 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
 
 // Stores those entries of a section that describe a single port. If PortState has a member for an entry, the value is
 // stored in this member. All other entries are stored in `settings`.
-void Reader::storeSectionEntries(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
+void Reader::storePortSettings(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {
         const bool isOfWholeAdapter = entry.key == "ports" || entry.key == "count";
@@ -494,7 +494,7 @@ void Reader::storeSectionEntries(ScenarioPort& port, std::vector<Entry>& setting
 
 // Sets the PCI address, the serial number, the fabric address and the names of the last port, if the scenario does not
 // define them.
-void Reader::setDefaultValues(PortState& state, int portNumber)
+void Reader::setDefaultAddressesAndNames(PortState& state, int portNumber)
 {
     const int index = static_cast<int>(m_scenario.ports.size()) - 1;
     state.portNumber = static_cast<uint8_t>(portNumber);
@@ -506,7 +506,7 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
         state.pciDomain = static_cast<uint16_t>(m_adapterCount / BUSES_PER_DOMAIN);
     if (state.pciFunction == UNDEFINED_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
-    // A NIC port has no SCSI host. The other ports get a free number in finishScenario().
+    // A NIC port has no SCSI host. The other ports get a free number in createLastPortsAndAssignNumbers().
     if (state.scsiHost == UNDEFINED && state.protocol == Protocol::Nic)
         state.scsiHost = -1;
     if (!state.serialNumber[0])
@@ -519,10 +519,10 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
     const uint64_t unique =
         uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
     constexpr uint64_t FIRST_WWPN_BYTES = 0x1000ull << 48, FIRST_WWNN_BYTES = 0x2000ull << 48;
-    fillMissingNameBytes(state.factoryWwpn, FIRST_WWPN_BYTES | unique);
-    fillMissingNameBytes(state.factoryWwnn, FIRST_WWNN_BYTES | unique);
-    fillMissingNameBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
-    fillMissingNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
+    replaceZeroNameBytes(state.factoryWwpn, FIRST_WWPN_BYTES | unique);
+    replaceZeroNameBytes(state.factoryWwnn, FIRST_WWNN_BYTES | unique);
+    replaceZeroNameBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
+    replaceZeroNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
 // Returns the description of a value that must be different for each port, but is the same for these two ports. Returns
@@ -546,7 +546,7 @@ const char* findSharedValue(const PortState& a, const PortState& b)
 }
 
 // Throws an error if the last port has a name, an address or a number that another port already has.
-void Reader::checkForDuplicates(const Place& place) const
+void Reader::checkLastPortIsUnique(const Place& place) const
 {
     const PortState& last = m_scenario.ports.back().state;
     for (size_t i = 0; i + 1 < m_scenario.ports.size(); ++i) {
@@ -629,7 +629,7 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
         Reader reader(scenario);
         constexpr int NO_LINE = 0;  // no other file includes the scenario
         reader.read(file, {file, NO_LINE});
-        reader.finishScenario();
+        reader.createLastPortsAndAssignNumbers();
         return true;
     } catch (const std::runtime_error& failure) {
         error = failure.what();

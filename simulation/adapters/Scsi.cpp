@@ -79,7 +79,7 @@ Bytes createLunList(std::span<const Lun> luns)
         if (lun.isNamespace)
             continue;
         data.resize(data.size() + 8);
-        storeLun(&data[data.size() - 8], lun.number);
+        encodeLun(&data[data.size() - 8], lun.number);
     }
     storeBe(data.data(), static_cast<uint32_t>(data.size() - 8));
     return data;
@@ -166,18 +166,18 @@ ScsiCommand createReportLunsCommand(uint32_t length)
     return command;
 }
 
-ScsiSense createSenseAfterReset()
+ScsiSense createUnitAttentionSense()
 {
     return createSense(UNIT_ATTENTION, RESET_OCCURRED);
 }
 
-void storeLun(void* bytes, uint32_t number)
+void encodeLun(void* bytes, uint32_t number)
 {
     memset(bytes, 0, 8);
     storeBe(bytes, static_cast<uint16_t>(number > MAX_LUN_IN_ONE_BYTE ? FLAT_ADDRESSING | number : number));
 }
 
-uint32_t loadLun(const void* bytes)
+uint32_t decodeLun(const void* bytes)
 {
     constexpr uint16_t NUMBER_BITS = 0x3FFF;  // the two highest bits say how the number is written
     return loadBe<uint16_t>(bytes) & NUMBER_BITS;

@@ -30,11 +30,11 @@ ScsiCommand createReportLunsCommand(uint32_t length);
 
 // Returns the sense data with which a target replies to the first command after a reset. The simulated libraries also
 // return this sense data when a test or a scenario requests an error of a target.
-ScsiSense createSenseAfterReset();
+ScsiSense createUnitAttentionSense();
 
 // These functions write and read the number of a LUN in the SCSI format of 8 bytes, which the reply to REPORT LUNS
 // contains.
-void storeLun(void* bytes, uint32_t number);
-uint32_t loadLun(const void* bytes);
+void encodeLun(void* bytes, uint32_t number);
+uint32_t decodeLun(const void* bytes);
 
 }  // namespace sim

@@ -244,7 +244,7 @@ namespace {
 std::atomic<Store*> g_store{nullptr};
 
 // Creates the content of the file "ports". The comment at the top of this file describes its parts.
-std::vector<char> createPortsFile(const Scenario& scenario)
+std::vector<char> createPortsFileContent(const Scenario& scenario)
 {
     // The file contains the state of each port twice. Programs change the first copy. reset() restores the ports from
     // the second copy, which never changes.
@@ -340,7 +340,7 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
         return false;
     }
     chmod(STORE_DIR, 0777);
-    const std::vector<char> content = createPortsFile(scenario);
+    const std::vector<char> content = createPortsFileContent(scenario);
     writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
 
     // Reset g_store, so that get() opens the new store. The ports of the previous store stay valid, because callers may

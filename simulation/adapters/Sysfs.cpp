@@ -57,7 +57,7 @@ struct SysfsState {
 
 // Adds a controller, and returns its number. This is the lowest number that no controller and no subsystem has. An
 // element of `controllers` is free if its member `port` is 0.
-uint32_t addController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
+uint32_t addNvmeController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
 {
     const auto find = [&](auto matches) {
         return std::find_if(std::begin(controllers), std::end(controllers),
@@ -155,10 +155,10 @@ public:
         return hash;
     }
 
-    void writeHostFiles() const;
-    void updateRemotePorts() const;
-    void writeControllers() const;
-    void restoreQueueDepths() const;
+    void writeScsiHostFiles() const;
+    void updateRemotePortFiles() const;
+    void replaceNvmeControllerFiles() const;
+    void resetQueueDepths() const;
 
 private:
     std::string remotePortName(const Target& target) const
@@ -169,8 +169,8 @@ private:
     {
         return formatText("%d:0:%d:%u", m_port->scsiHost, target.scsiId, lun.number);
     }
-    void writeRemotePort(const Target& target) const;
-    void writeController(const Target& target, uint32_t number, uint32_t subsystem) const;
+    void writeRemotePortFiles(const Target& target) const;
+    void writeNvmeControllerFiles(const Target& target, uint32_t number, uint32_t subsystem) const;
 
     Port& m_port;
     std::string m_name;
@@ -178,7 +178,7 @@ private:
     HBA_PORTATTRIBUTES m_attributes;
 };
 
-void PortFiles::writeHostFiles() const
+void PortFiles::writeScsiHostFiles() const
 {
     const fs::path fc = createSysfsFolder(m_device, "fc_host", m_name);
     writeAttribute(fc / "port_name", formatWwn(m_attributes.PortWWN.wwn));
@@ -190,7 +190,7 @@ void PortFiles::writeHostFiles() const
     writeAttribute(scsi / "proc_name", m_port->driverName);
 }
 
-void PortFiles::writeRemotePort(const Target& target) const
+void PortFiles::writeRemotePortFiles(const Target& target) const
 {
     const std::string name = remotePortName(target);
     const fs::path device = m_device / name;
@@ -214,14 +214,14 @@ void PortFiles::writeRemotePort(const Target& target) const
     }
 }
 
-void PortFiles::updateRemotePorts() const
+void PortFiles::updateRemotePortFiles() const
 {
     std::set<std::string> currentNames;
     for (const Target& target : targets(m_port)) {
         currentNames.insert(remotePortName(target));
         // The files of a remote port are written only once, when the port is found.
         if (!fs::exists(m_device / remotePortName(target)))
-            writeRemotePort(target);
+            writeRemotePortFiles(target);
     }
     // The folders of removed ports are collected first, because m_device must not change while this loop lists its
     // content.
@@ -250,7 +250,7 @@ void PortFiles::updateRemotePorts() const
 
 // Creates the files of an NVMe controller. They have the names that the kernel uses if it combines several paths to the
 // same namespace.
-void PortFiles::writeController(const Target& target, uint32_t number, uint32_t subsystem) const
+void PortFiles::writeNvmeControllerFiles(const Target& target, uint32_t number, uint32_t subsystem) const
 {
     const fs::path controller = CONTROLLERS / formatText("nvme%u", number);
     fs::create_directories(controller);
@@ -274,7 +274,7 @@ void PortFiles::writeController(const Target& target, uint32_t number, uint32_t 
     }
 }
 
-void PortFiles::writeControllers() const
+void PortFiles::replaceNvmeControllerFiles() const
 {
     Store& store = *Store::get();
     auto& controllers = store.record<SysfsState>("sysfs").controllers;
@@ -292,15 +292,15 @@ void PortFiles::writeControllers() const
         if (!target.nqn[0])
             continue;
         std::unique_lock lock(store);
-        const uint32_t number = addController(controllers, owner, std::hash<std::string_view>()(target.nqn));
+        const uint32_t number = addNvmeController(controllers, owner, std::hash<std::string_view>()(target.nqn));
         const uint32_t subsystem = controllers[number].subsystem;
         lock.unlock();
-        writeController(target, number, subsystem);
+        writeNvmeControllerFiles(target, number, subsystem);
     }
 }
 
 // Programs can change the queue depth of a disk by writing to its file. This function undoes such changes.
-void PortFiles::restoreQueueDepths() const
+void PortFiles::resetQueueDepths() const
 {
     for (const Target& target : targets(m_port)) {
         for (const Lun& lun : luns(m_port, target)) {
@@ -343,12 +343,12 @@ void updateSysfs(Port& port, Change change)
     if (currentHash != writtenHash || change == Change::Driver)
         incrementDeviceEventCount();
     if (currentHash != writtenHash) {
-        files.writeHostFiles();
-        files.updateRemotePorts();
-        files.writeControllers();
+        files.writeScsiHostFiles();
+        files.updateRemotePortFiles();
+        files.replaceNvmeControllerFiles();
         writtenHash = currentHash;
     } else if (change == Change::Created) {  // a test has reset the adapters
-        files.restoreQueueDepths();
+        files.resetQueueDepths();
     }
 }
 

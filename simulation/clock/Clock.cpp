@@ -65,23 +65,23 @@ private:
 
 // Defines the object original_NAME. It calls the function NAME of the C library, and not the function with the same
 // name in this file.
-#define ORIGINAL(name)                                                   \
+#define DEFINE_ORIGINAL_FUNCTION(name)                                   \
     static constinit Original<decltype(&::name)> original_##name(#name); \
     __attribute__((constructor)) static void find_##name()               \
     {                                                                    \
         original_##name.find();                                          \
     }
 
-ORIGINAL(clock_gettime)
-ORIGINAL(clock_nanosleep)
-ORIGINAL(pselect)
-ORIGINAL(ppoll)
-ORIGINAL(epoll_pwait)
-ORIGINAL(sem_clockwait)
-ORIGINAL(pthread_cond_clockwait)
-ORIGINAL(pthread_mutex_clocklock)
-ORIGINAL(timerfd_settime)
-ORIGINAL(setsockopt)
+DEFINE_ORIGINAL_FUNCTION(clock_gettime)
+DEFINE_ORIGINAL_FUNCTION(clock_nanosleep)
+DEFINE_ORIGINAL_FUNCTION(pselect)
+DEFINE_ORIGINAL_FUNCTION(ppoll)
+DEFINE_ORIGINAL_FUNCTION(epoll_pwait)
+DEFINE_ORIGINAL_FUNCTION(sem_clockwait)
+DEFINE_ORIGINAL_FUNCTION(pthread_cond_clockwait)
+DEFINE_ORIGINAL_FUNCTION(pthread_mutex_clocklock)
+DEFINE_ORIGINAL_FUNCTION(timerfd_settime)
+DEFINE_ORIGINAL_FUNCTION(setsockopt)
 
 static int64_t toNanoseconds(const timespec& time)
 {
@@ -138,7 +138,7 @@ __attribute__((constructor)) static void readClock()
 
 // Returns what this clock showed when the clock of the host was started. Returns -1 for clocks that do not show the
 // time, but for example how long a thread has used the processor. These clocks are not changed.
-static int64_t getClockStart(clockid_t clock)
+static int64_t getTimeAtHostStart(clockid_t clock)
 {
     switch (clock) {
         case CLOCK_REALTIME:
@@ -155,9 +155,9 @@ static int64_t getClockStart(clockid_t clock)
     }
 }
 
-static int64_t calculateHostTime(clockid_t clock)
+static int64_t readSimulatedClock(clockid_t clock)
 {
-    return getClockStart(clock) + (readRealClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
+    return getTimeAtHostStart(clock) + (readRealClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
 }
 
 // Converts a duration on the host to real time, which is shorter. Rounds up, so that no wait ends too early.
@@ -178,7 +178,7 @@ static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time
 {
     if (!isValid(time))
         return time;
-    const int64_t sinceStart = toNanoseconds(time) - getClockStart(clock);
+    const int64_t sinceStart = toNanoseconds(time) - getTimeAtHostStart(clock);
     return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToRealDuration(sinceStart)));
 }
 
@@ -204,22 +204,22 @@ const char* __asan_default_options()
 int clock_gettime(clockid_t clock, timespec* time)
 {
     // Some clocks do not show the time, but for example the use of the processor. They are not changed.
-    if (getClockStart(clock) < 0)
+    if (getTimeAtHostStart(clock) < 0)
         return original_clock_gettime(clock, time);
-    *time = toTimespec(calculateHostTime(clock));
+    *time = toTimespec(readSimulatedClock(clock));
     return 0;
 }
 
 int gettimeofday(timeval* time, void*)
 {
-    const int64_t now = calculateHostTime(CLOCK_REALTIME);
+    const int64_t now = readSimulatedClock(CLOCK_REALTIME);
     *time = {now / SECOND, now % SECOND / 1000};
     return 0;
 }
 
 time_t time(time_t* time)
 {
-    const time_t now = calculateHostTime(CLOCK_REALTIME) / SECOND;
+    const time_t now = readSimulatedClock(CLOCK_REALTIME) / SECOND;
     if (time)
         *time = now;
     return now;
@@ -227,7 +227,7 @@ time_t time(time_t* time)
 
 int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* remaining)
 {
-    if (getClockStart(clock) < 0 || !isValid(*time))
+    if (getTimeAtHostStart(clock) < 0 || !isValid(*time))
         return original_clock_nanosleep(clock, flags, time, remaining);
     if (flags & TIMER_ABSTIME) {  // `time` is the time at which the sleep ends, and not a duration
         const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -280,9 +280,9 @@ int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* ti
         return pselect(count, reads, writes, errors, nullptr, nullptr);
     // Unlike other functions, select() allows a tv_usec of more than a second.
     const timespec duration{timeout->tv_sec + timeout->tv_usec / 1000000, timeout->tv_usec % 1000000 * 1000};
-    const int64_t end = calculateHostTime(CLOCK_MONOTONIC) + toNanoseconds(duration);
+    const int64_t end = readSimulatedClock(CLOCK_MONOTONIC) + toNanoseconds(duration);
     const int result = pselect(count, reads, writes, errors, &duration, nullptr);
-    const int64_t left = std::max<int64_t>(0, end - calculateHostTime(CLOCK_MONOTONIC));
+    const int64_t left = std::max<int64_t>(0, end - readSimulatedClock(CLOCK_MONOTONIC));
     *timeout = {left / SECOND, left % SECOND / 1000};
     return result;
 }

@@ -79,8 +79,8 @@ StatusCode configureChap(Node& authentication, const Chap& chap);
 // "iSNS" of its initiator.
 
 // Returns the shortest text for an IP address, or an empty text if the address is not valid.
-std::string normalizeAddress(const std::string& address);
-StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask);
+std::string normalizeIpAddress(const std::string& address);
+StatusCode configureIpv4Address(Node& tcpIp, const std::string& address, const std::string& mask);
 StatusCode setGateway(Node& tcpIp, const std::string& gateway);  // 0.0.0.0 removes the gateway
 // Enables or disables DHCP. The node ".Dhcp" contains the addresses that the function receives from the DHCP server.
 StatusCode setDhcp(Node& tcpIp, bool enabled);

@@ -52,7 +52,7 @@ StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string&
 void testCable(Node& phy)
 {
     // The hidden node ".Cable" contains the results that the test of this cable shall have.
-    phy.mergeFrom(phy.at(".Cable"));
+    phy.copyPropertiesAndChildrenFrom(phy.at(".Cable"));
     phy.set("NVPUsed", phy.text("NVPValue"));
 }
 
@@ -81,7 +81,7 @@ void restoreLogging(Node& logging)
 {
     // The default log settings of a module are the kind "log-module" in simulation/scenarios/converged_service.tree.
     for (Node* module : logging.childrenOfType("ExtFATModule"))
-        module->copyDefaultValues("log-module");
+        module->copyDefaultValuesOfKind("log-module");
 }
 
 // ---- Channels
@@ -266,7 +266,7 @@ void updateRebootRequired(Node& controller)
 
 void restoreFactoryProfile(Node& controller)
 {
-    controller.at(CONFIGURED).mergeFrom(controller.at("ProfileManagement/.FactoryProfile"));
+    controller.at(CONFIGURED).copyPropertiesAndChildrenFrom(controller.at("ProfileManagement/.FactoryProfile"));
     updateRebootRequired(controller);
 }
 
@@ -321,7 +321,7 @@ void reboot(Node& root)
             if (controller->hasProperty(setting.configured))
                 controller->set(setting.active, controller->text(setting.configured));
         if (const Node* profile = controller->find(CONFIGURED)) {
-            controller->at(ACTIVE).mergeFrom(*profile);
+            controller->at(ACTIVE).copyPropertiesAndChildrenFrom(*profile);
             updateRebootRequired(*controller);
         }
     }

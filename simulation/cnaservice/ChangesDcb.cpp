@@ -26,7 +26,7 @@ constexpr struct Feature {
 
 // Updates the operational settings of one DCB feature. `partner` contains the settings of the link partner for this
 // feature. It is null if there is no link partner.
-static void negotiateFeature(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
+static void negotiateDcbFeature(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
 {
     const bool isEnabled = configured.flag("Enabled");
     const Node& source = partner && isEnabled && configured.flag("Willing") ? *partner : configured;
@@ -41,7 +41,7 @@ static void negotiateFeature(Node& operational, const Node& configured, const No
     while (operational.childrenOfType(feature.childType).size() > source.childrenOfType(feature.childType).size())
         operational.remove(*operational.childrenOfType(feature.childType).back());
     for (const Node* child : source.childrenOfType(feature.childType))
-        operational.findOrCreate(child->name()).mergeFrom(*child);
+        operational.findOrCreateNode(child->name()).copyPropertiesAndChildrenFrom(*child);
 }
 
 void negotiateDcb(Node& port)
@@ -53,8 +53,8 @@ void negotiateDcb(Node& port)
     const Node* partner = isDcbxEnabled ? port.find(".LinkPartner") : nullptr;
     for (const Feature& feature : FEATURES)
         if (Node* node = dcbx->find(feature.node))
-            negotiateFeature(node->findOrCreate(feature.operational), node->at(feature.configured),
-                             partner ? partner->find(feature.node) : nullptr, feature);
+            negotiateDcbFeature(node->findOrCreateNode(feature.operational), node->at(feature.configured),
+                                partner ? partner->find(feature.node) : nullptr, feature);
 }
 
 // ---- Priority groups
@@ -113,7 +113,7 @@ StatusCode addApplicationPriority(Node& port, uint32_t selector, uint32_t protoc
     if (setting.childrenOfType(APPLICATION).size() == MAX_APPLICATIONS)
         return OUT_OF_RANGE;
     Node& application = setting.add(APPLICATION);
-    application.copyDefaultValues("application");  // see simulation/scenarios/converged_kinds.tree
+    application.copyDefaultValuesOfKind("application");  // see simulation/scenarios/converged_kinds.tree
     application.setHex("ProtocolSelector", selector);
     application.setHex("ProtocolID", protocol);
     application.setHex("PriorityBitMap", priorities);
@@ -130,7 +130,7 @@ StatusCode removeApplicationPriority(Node& port, uint32_t index)
     // The node names must remain consecutive. So each following application moves to the previous node, and the last
     // node is removed.
     for (size_t i = index; i + 1 < applications.size(); ++i)
-        applications[i]->mergeFrom(*applications[i + 1]);
+        applications[i]->copyPropertiesAndChildrenFrom(*applications[i + 1]);
     setting.remove(*applications.back());
     negotiateDcb(port);
     return DONE;

@@ -9,7 +9,7 @@ static constexpr uint32_t MAX_TCP_PORT = 65535;
 
 static bool isValid(const Portal& portal)
 {
-    return !normalizeAddress(portal.address).empty() && portal.port != 0 && portal.port <= MAX_TCP_PORT;
+    return !normalizeIpAddress(portal.address).empty() && portal.port != 0 && portal.port <= MAX_TCP_PORT;
 }
 
 namespace {
@@ -20,7 +20,7 @@ struct PortalKind {
     Portal read(const Node& node) const { return {node.text(address), uint32_t(node.number(port))}; }
     Node* find(const Node& parent, const Portal& portal) const
     {
-        const std::string normalized = normalizeAddress(portal.address);
+        const std::string normalized = normalizeIpAddress(portal.address);
         for (Node* node : parent.childrenOfType(type))
             if (node->text(address) == normalized && node->number(port) == portal.port)
                 return node;
@@ -29,7 +29,7 @@ struct PortalKind {
     Node& add(Node& parent, const Portal& portal) const
     {
         Node& node = parent.add(type);
-        node.set(address, normalizeAddress(portal.address));
+        node.set(address, normalizeIpAddress(portal.address));
         node.setNumber(port, portal.port);
         return node;
     }
@@ -96,7 +96,8 @@ StatusCode addSendTargetPortal(Node& initiator, const Portal& portal)
         return PORTAL_EXISTS;
     Node& added = SEND_TARGET_PORTAL.add(initiator.at("Discovery"), portal);
     added.set("PortMacAddress", initiator.parent()->text("Network/NICConfiguration/MACAddress"));
-    added.findOrCreate("SendTargetPortalLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
+    added.findOrCreateNode("SendTargetPortalLoginOptions")
+        .copyPropertiesAndChildrenFrom(initiator.at("InitiatorLoginOptions"));
     return DONE;
 }
 
@@ -125,7 +126,7 @@ StatusCode addTarget(Node& initiator, const std::string& name, const Portal& por
     target.set("TargetISCSIName", name);
     target.set("TargetAlias", getStorageSystem(target).text("TargetAlias"));
     target.set("ETO", initiator.parent()->text("DefaultETO"));
-    target.findOrCreate("TargetLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
+    target.findOrCreateNode("TargetLoginOptions").copyPropertiesAndChildrenFrom(initiator.at("InitiatorLoginOptions"));
     return addTargetPortal(target, portal);
 }
 
@@ -227,7 +228,7 @@ static void addSession(Node& target, const Portal& portal)
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
-    session.copyDefaultValues("session");  // see simulation/scenarios/converged_kinds.tree
+    session.copyDefaultValuesOfKind("session");  // see simulation/scenarios/converged_kinds.tree
     session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
     session.setHex("ISIDQualifier", serial);
     session.setHex("ISID", session.number("ISID") + serial);
@@ -258,7 +259,7 @@ StatusCode login(Node& target, const std::optional<Portal>& portal)
     }
     addSession(target, TARGET_PORTAL.read(*sessionPortal));
     for (const Node* lun : storage.childrenOfType("LUN"))
-        target.findOrCreate(lun->name()).mergeFrom(*lun);
+        target.findOrCreateNode(lun->name()).copyPropertiesAndChildrenFrom(*lun);
     addToCounter(target, "LoginAcceptRsps");
     addToCounter(target, "SessionCount");
     return DONE;

@@ -7,7 +7,7 @@ namespace service {
 
 static constexpr char NO_ADDRESS[] = "0.0.0.0";
 
-std::string normalizeAddress(const std::string& address)
+std::string normalizeIpAddress(const std::string& address)
 {
     const int family = address.find(':') == std::string::npos ? AF_INET : AF_INET6;
     in6_addr bytes;
@@ -21,7 +21,7 @@ static std::optional<uint32_t> parseIpv4(const std::string& address)
     return inet_pton(AF_INET, address.c_str(), &bytes) == 1 ? std::optional(ntohl(bytes.s_addr)) : std::nullopt;
 }
 
-StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask)
+StatusCode configureIpv4Address(Node& tcpIp, const std::string& address, const std::string& mask)
 {
     constexpr uint32_t INVALID_MASK = 1;
     const uint32_t hostBits = ~parseIpv4(mask).value_or(INVALID_MASK);
@@ -77,7 +77,7 @@ void disableVlan(Node& tcpIp)
 
 bool isReachable(const Node& tcpIp, const std::string& address)
 {
-    const std::string normalized = normalizeAddress(address);
+    const std::string normalized = normalizeIpAddress(address);
     // The hidden nodes ".Storage" describe the storage systems in the network. Clients cannot see nodes whose names
     // begin with ".".
     for (const Node* storage : tcpIp.tree().root().childrenOfType(".Storage"))
@@ -93,7 +93,7 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
     constexpr size_t MAC_BYTES = 6;
     Node& table = tcpIp.at("ARPTable");
     // ARP is only used for IPv4. An IPv4 address can be written in only one way, so its text needs no normalization.
-    const bool isValidAddress = !normalizeAddress(address).empty();
+    const bool isValidAddress = !normalizeIpAddress(address).empty();
     if (!isValidAddress || splitList(mac, '-').size() != MAC_BYTES)
         return INVALID_VALUE;
     if (table.findChildWithProperty("ARPTableEntry", "IPAddress", address))
@@ -107,14 +107,15 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
 StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway)
 {
     Node& table = tcpIp.at("RouteTable");
-    if (normalizeAddress(destination).empty() || normalizeAddress(mask).empty() || normalizeAddress(gateway).empty())
+    if (normalizeIpAddress(destination).empty() || normalizeIpAddress(mask).empty() ||
+        normalizeIpAddress(gateway).empty())
         return INVALID_VALUE;
-    if (table.findChildWithProperty("RouteTableEntry", "Destination", normalizeAddress(destination)))
+    if (table.findChildWithProperty("RouteTableEntry", "Destination", normalizeIpAddress(destination)))
         return ENTRY_EXISTS;
     Node& entry = table.add("RouteTableEntry");
-    entry.set("Destination", normalizeAddress(destination));
-    entry.set("SubnetMask", normalizeAddress(mask));
-    entry.set("Gateway", normalizeAddress(gateway));
+    entry.set("Destination", normalizeIpAddress(destination));
+    entry.set("SubnetMask", normalizeIpAddress(mask));
+    entry.set("Gateway", normalizeIpAddress(gateway));
     return DONE;
 }
 

@@ -44,13 +44,13 @@ static void readLine(std::string_view line, std::vector<Node*>& openNodes, const
     if (const size_t sign = line.find('='); sign != line.npos)
         node.set(trim(line.substr(0, sign)), trim(line.substr(sign + 1)));
     else if (removeKeyword(line, "like"))
-        node.copyDefaultValues(line);
+        node.copyDefaultValuesOfKind(line);
     else if (indent == 0 && removeKeyword(line, "kind"))
-        openNodes.push_back(&node.tree().kinds().findOrCreate(line));
+        openNodes.push_back(&node.tree().kinds().findOrCreateNode(line));
     else if (indent == 0 && removeKeyword(line, "include"))
         readFile(node.tree(), folder / line, depth + 1);
     else if (line.find(' ') == line.npos)
-        openNodes.push_back(&node.findOrCreate(line));
+        openNodes.push_back(&node.findOrCreateNode(line));
     else
         throw std::runtime_error("expected a node or NAME = VALUE");
 }
@@ -75,7 +75,7 @@ static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
     }
 }
 
-std::unique_ptr<Tree> readTree(const std::string& file)
+std::unique_ptr<Tree> readAdapterTree(const std::string& file)
 {
     auto tree = std::make_unique<Tree>();
     readFile(*tree, file, 0);
@@ -83,10 +83,10 @@ std::unique_ptr<Tree> readTree(const std::string& file)
     return tree;
 }
 
-std::unique_ptr<Tree> readServiceTreeOfHost()
+std::unique_ptr<Tree> readAdapterTreeOfHost()
 {
     const std::string file = sim::Store::get() ? sim::Store::get()->setting("service-tree") : "";
-    return file.empty() ? std::make_unique<Tree>() : readTree(file);
+    return file.empty() ? std::make_unique<Tree>() : readAdapterTree(file);
 }
 
 }  // namespace service

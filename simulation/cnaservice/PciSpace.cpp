@@ -6,7 +6,7 @@
 
 namespace service {
 
-std::array<uint8_t, 256> buildConfigSpace(const Node& pci)
+std::array<uint8_t, 256> createPciConfigSpace(const Node& pci)
 {
     constexpr size_t VENDOR = 0x00, DEVICE = 0x02, REVISION = 0x08, SUBSYSTEM_VENDOR = 0x2C, SUBSYSTEM_DEVICE = 0x2E;
     std::array<uint8_t, 256> space;

@@ -9,6 +9,6 @@ namespace service {
 
 // Creates the configuration space from the ids in a node "PCI". The value of each other byte is its offset, so that
 // tests can see which bytes were read.
-std::array<uint8_t, 256> buildConfigSpace(const Node& pci);
+std::array<uint8_t, 256> createPciConfigSpace(const Node& pci);
 
 }  // namespace service

@@ -14,7 +14,7 @@ namespace service {
 // ---- Names
 
 // A name such as "Target5" consists of a type and an instance number.
-static std::string_view getTypeInName(std::string_view name)
+static std::string_view getNodeTypeFromName(std::string_view name)
 {
     return name.substr(0, name.find_last_not_of("0123456789") + 1);
 }
@@ -23,7 +23,7 @@ static std::string_view getTypeInName(std::string_view name)
 static uint32_t parseInstanceNumber(std::string_view name)
 {
     uint32_t instance = 0;
-    std::from_chars(name.data() + getTypeInName(name).size(), name.data() + name.size(), instance);
+    std::from_chars(name.data() + getNodeTypeFromName(name).size(), name.data() + name.size(), instance);
     return instance;
 }
 
@@ -83,7 +83,7 @@ Node* Tree::findByTag(int32_t tag) const
 
 std::string_view Node::type() const
 {
-    return getTypeInName(m_name);
+    return getNodeTypeFromName(m_name);
 }
 
 uint32_t Node::instance() const
@@ -108,7 +108,7 @@ const std::vector<Node*>& Node::childrenOfType(std::string_view type) const
 
 Node* Node::child(std::string_view name) const
 {
-    const std::vector<Node*>& children = childrenOfType(getTypeInName(name));
+    const std::vector<Node*>& children = childrenOfType(getNodeTypeFromName(name));
     // The children of a type are sorted by the number in their name.
     const auto found = std::ranges::lower_bound(children, parseInstanceNumber(name), {}, &Node::instance);
     return found != children.end() && (*found)->m_name == name ? *found : nullptr;
@@ -129,7 +129,7 @@ Node& Node::at(std::string_view path) const
     throw std::out_of_range("no " + std::string(path) + " in \"" + m_name + "\"");
 }
 
-Node& Node::findOrCreate(std::string_view path)
+Node& Node::findOrCreateNode(std::string_view path)
 {
     if (path.empty())
         return *this;
@@ -140,14 +140,14 @@ Node& Node::findOrCreate(std::string_view path)
         std::vector<Node*>& children = m_children[std::string(node->type())];
         children.insert(std::ranges::upper_bound(children, node->instance(), {}, &Node::instance), node);
     }
-    return node->findOrCreate(path);
+    return node->findOrCreateNode(path);
 }
 
 Node& Node::add(std::string_view type)
 {
     // The children are sorted by their numbers. The new child gets the number after the last one.
     const std::vector<Node*>& others = childrenOfType(type);
-    return findOrCreate(std::string(type) + std::to_string(others.empty() ? 0 : others.back()->instance() + 1));
+    return findOrCreateNode(std::string(type) + std::to_string(others.empty() ? 0 : others.back()->instance() + 1));
 }
 
 void Node::remove(Node& child)
@@ -207,7 +207,7 @@ bool Node::flag(std::string_view path) const
 void Node::set(std::string_view path, std::string_view value)
 {
     const std::string_view name = removeLastName(path);  // `path` now leads to the node that has the property
-    findOrCreate(path).m_properties[std::string(name)] = value;
+    findOrCreateNode(path).m_properties[std::string(name)] = value;
 }
 
 void Node::setNumber(std::string_view path, uint64_t value)
@@ -222,19 +222,19 @@ void Node::setHex(std::string_view path, uint64_t value)
     set(path, text);
 }
 
-void Node::mergeFrom(const Node& other)
+void Node::copyPropertiesAndChildrenFrom(const Node& other)
 {
     for (const auto& [name, value] : other.m_properties)
         m_properties[name] = value;
     for (const auto& [type, children] : other.m_children)
         for (const Node* child : children)
-            findOrCreate(child->m_name).mergeFrom(*child);
+            findOrCreateNode(child->m_name).copyPropertiesAndChildrenFrom(*child);
 }
 
 // A kind is a named set of default values. The description of the tree defines it, for example "kind log-module".
-void Node::copyDefaultValues(std::string_view kind)
+void Node::copyDefaultValuesOfKind(std::string_view kind)
 {
-    mergeFrom(m_tree.kinds().at(kind));
+    copyPropertiesAndChildrenFrom(m_tree.kinds().at(kind));
 }
 
 }  // namespace service

@@ -43,9 +43,9 @@ public:
 
     // ---- Children
 
-    Node* find(std::string_view path) const;    // returns null if there is no such node
-    Node& at(std::string_view path) const;      // throws std::out_of_range if there is no such node
-    Node& findOrCreate(std::string_view path);  // creates all nodes of the path that do not exist yet
+    Node* find(std::string_view path) const;        // returns null if there is no such node
+    Node& at(std::string_view path) const;          // throws std::out_of_range if there is no such node
+    Node& findOrCreateNode(std::string_view path);  // creates all nodes of the path that do not exist yet
     // Returns the children of a type, sorted by the numbers in their names. The function returns a reference to the
     // list of the node, and not a copy. So if a child is added or removed later, this list changes, too.
     const std::vector<Node*>& childrenOfType(std::string_view type) const;
@@ -69,10 +69,10 @@ public:
     void setHex(std::string_view path, uint64_t value);
 
     // Copies all properties and children from another node. Properties and children that only this node has are kept.
-    void mergeFrom(const Node& other);
-    // Copies all properties and children of a kind, like mergeFrom(). A kind is a named set of default values. The
-    // description of the tree defines it, for example "kind log-module".
-    void copyDefaultValues(std::string_view kind);
+    void copyPropertiesAndChildrenFrom(const Node& other);
+    // Copies all properties and children of a kind, like copyPropertiesAndChildrenFrom(). A kind is a named set of
+    // default values. The description of the tree defines it, for example "kind log-module".
+    void copyDefaultValuesOfKind(std::string_view kind);
 
 private:
     friend class Tree;
@@ -94,7 +94,7 @@ public:
     Tree() : m_root(*this, nullptr, "") {}
 
     Node& root() { return m_root; }
-    Node& kinds() { return m_root.findOrCreate(".kinds"); }
+    Node& kinds() { return m_root.findOrCreateNode(".kinds"); }
     Node* findByTag(int32_t tag) const;  // returns null if the node has been removed
 
 private:
@@ -108,9 +108,9 @@ std::vector<std::string> splitList(std::string_view list, char separator);  // t
 
 // Reads a tree from a file. Throws std::runtime_error with the file, the line and the reason if the description in the
 // file is not valid.
-std::unique_ptr<Tree> readTree(const std::string& file);
+std::unique_ptr<Tree> readAdapterTree(const std::string& file);
 // Reads the tree of this host. The setting "service-tree" of its scenario contains the name of the file. Without this
 // setting, the function returns an empty tree.
-std::unique_ptr<Tree> readServiceTreeOfHost();
+std::unique_ptr<Tree> readAdapterTreeOfHost();
 
 }  // namespace service

@@ -113,7 +113,7 @@ int runWithAuthenticationData(int board, const char* call, Work work)
 }
 
 // Returns the first entry. The entries follow the record in memory.
-Entry* getEntries(KdlAuthConfig* config)
+Entry* getAuthenticationEntries(KdlAuthConfig* config)
 {
     return reinterpret_cast<Entry*>(config + 1);
 }
@@ -144,7 +144,7 @@ int changeEachEntry(KdlAuthConfig* config, Change change)
     if (!config || config->version != 1)
         return KDL_FAILED;
     int result = KDL_OK;
-    for (Entry& entry : std::span(getEntries(config), config->count)) {
+    for (Entry& entry : std::span(getAuthenticationEntries(config), config->count)) {
         entry.status = static_cast<uint32_t>(change(entry));
         if (entry.status)
             result = SOME_ENTRIES_FAILED;
@@ -222,7 +222,7 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t 
             return KDL_FAILED;
         std::vector<Entry> found;
         if (selectsPair) {
-            const Entry* entry = authentication.configuration.entries.find(*getEntries(config));
+            const Entry* entry = authentication.configuration.entries.find(*getAuthenticationEntries(config));
             if (!entry)
                 return NOT_CONFIGURED;
             found.push_back(*entry);
@@ -232,8 +232,8 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t 
         }
         const size_t capacity = config->count;
         const size_t copied = std::min(capacity, found.size());
-        std::copy_n(found.begin(), copied, getEntries(config));
-        fillUnusedBytes(getEntries(config), copied * sizeof(Entry), capacity * sizeof(Entry));
+        std::copy_n(found.begin(), copied, getAuthenticationEntries(config));
+        fillUnusedBytes(getAuthenticationEntries(config), copied * sizeof(Entry), capacity * sizeof(Entry));
         config->count = static_cast<uint32_t>(found.size());
         return KDL_OK;
     });

@@ -14,7 +14,7 @@ namespace {
 
 // Returns the KDL_REMOTE_ flags of a target. A scenario can define other flags: "target.3.flags = 0x24" sets the flags
 // of the target with the index 3.
-uint32_t targetFlagsOf(const Port& port, const Target& target, size_t index)
+uint32_t getMappingFlagsOfTarget(const Port& port, const Target& target, size_t index)
 {
     uint32_t flags = KDL_REMOTE_MAPPED;
     if (target.scsiId < 0)
@@ -41,7 +41,7 @@ std::vector<KdlBinding> listBindings(Port& port)
         entry.portId = target.fcId;
         memcpy(&entry.wwnn, target.wwnn, sizeof entry.wwnn);
         memcpy(&entry.wwpn, target.wwpn, sizeof entry.wwpn);
-        entry.flags = targetFlagsOf(port, target, i);
+        entry.flags = getMappingFlagsOfTarget(port, target, i);
         list.push_back(entry);
     }
     for (const Binding& binding : bindings(port)) {

@@ -16,7 +16,7 @@ constexpr char LIBRARY_VERSION[] = "2.0.14.0";
 constexpr uint8_t DRIVER_TYPE = 4;
 
 // Only root can use the functions of the driver library (see Kdl.h). For other users, the library finds no boards.
-bool canFindBoards()
+bool isCallerRoot()
 {
     return geteuid() == 0;
 }
@@ -24,13 +24,13 @@ bool canFindBoards()
 // Returns the number of boards. A fault for this call can reduce the number to Fault::result.
 int countBoards(const char* call)
 {
-    Store* store = canFindBoards() ? Store::get() : nullptr;
+    Store* store = isCallerRoot() ? Store::get() : nullptr;
     int count = 0;
     while (store && count < KDL_MAX_BOARDS && store->findPortByBoard(count))
         ++count;
     constexpr int NO_BOARD = -1;  // the call is not for a single board
     Fault fault;
-    const bool isReduced = applyFaultBeforeCall(NO_BOARD, call, NO_COMMAND, fault);
+    const bool isReduced = recordCallAndApplyFault(NO_BOARD, call, NO_COMMAND, fault);
     return isReduced ? std::min(fault.result, count) : count;
 }
 
@@ -38,7 +38,7 @@ int countBoards(const char* call)
 
 Port* findBoardPort(int board)
 {
-    Store* store = canFindBoards() && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
+    Store* store = isCallerRoot() && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
     return store ? store->findPortByBoard(board) : nullptr;
 }
 

@@ -18,7 +18,7 @@ namespace sim {
 // Returns the port with this board number. Returns null if there is none, or if the caller is not root.
 Port* findBoardPort(int board);
 
-inline constexpr int NO_COMMAND = -1;  // for applyFaultBeforeCall(): the call sends no command to the adapter
+inline constexpr int NO_COMMAND = -1;  // for recordCallAndApplyFault(): the call sends no command to the adapter
 
 // Locks the port, runs work(port), and returns its result. If a test has defined a fault for this call, this function
 // returns the result of the fault instead, and runs work(port) only if Fault::takesEffect is true. It returns
@@ -32,14 +32,14 @@ int runOnBoard(int board, const char* call, Work work)
     if (!port)
         return KDL_FAILED;
     Fault fault;
-    const bool mustFail = applyFaultBeforeCall(board, call, NO_COMMAND, fault);
+    const bool mustFail = recordCallAndApplyFault(board, call, NO_COMMAND, fault);
     int result = fault.result;
     if (!mustFail || fault.takesEffect) {
         std::lock_guard lock(*port);
         const int workResult = work(*port);
         result = mustFail ? result : workResult;
     }
-    applyFaultAfterCall(fault);
+    killProcessIfFaultRequiresIt(fault);
     if (mustFail && fault.status)
         errno = static_cast<int>(fault.status);
     return result;

@@ -92,7 +92,7 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
 }
 
 // Starts or stops the capture of the firmware log, or does nothing if the caller only queries its state.
-int controlLogCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
+int startOrStopLogCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
     constexpr uint32_t MAX_LEVEL = 4;
     constexpr uint64_t DEFAULT_BURST = 1001;  // an invented number of bytes
@@ -127,7 +127,7 @@ using namespace sim;
 int KDL_FwLogConfig(int board, KdlFwLogConfig* config)
 {
     return runOnFirmwareLog(board, __func__, config, [&](const Port& port, FirmwareLog& log, uint32_t size) {
-        const int result = controlLogCapture(port, log, *config);
+        const int result = startOrStopLogCapture(port, log, *config);
         // The caller receives the new state of the log, even if the action has failed.
         *config = {.action = config->action, .capturing = log.capturing, .level = log.level, .bufferSize = size};
         return result;

@@ -34,7 +34,7 @@ uint32_t* findRegister(const Port& port, uint32_t offset)
     return offset % 4 == 0 && offset / 4 < std::size(registers) ? &registers[offset / 4] : nullptr;
 }
 
-uint32_t readHostStatus(const Port& port)
+uint32_t readHostStatusRegister(const Port& port)
 {
     const AdapterState state = getCurrentAdapterState(port);
     if (state == AdapterState::Restarting || state == AdapterState::Dead)
@@ -69,7 +69,7 @@ int ReadCtlReg(int board, uint32_t* value, uint32_t offset)
             return KDL_FAILED;
         // The host status shows the state of the adapter. Each other register contains the value that was written to
         // it.
-        *value = offset == KDL_HOST_STATUS ? readHostStatus(port) : *written;
+        *value = offset == KDL_HOST_STATUS ? readHostStatusRegister(port) : *written;
         return KDL_OK;
     });
 }
@@ -92,7 +92,7 @@ int SetBrdEnv(int board, uint32_t mode)
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
-        requestAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
+        setAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
         // When the adapter comes online, it reads its configuration again, as after a reset.
         if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
             notifyChange(port, Change::Reset);
@@ -112,7 +112,7 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
         // The mode is the index of the state in DUMP_STATES.
         if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) &&
             getAdapterStateAfterRestart(port) != AdapterState::Dead)
-            requestAdapterState(port, DUMP_STATES[mode]);
+            setAdapterState(port, DUMP_STATES[mode]);
         // Return the current mode. This is the old mode if the adapter is dead, or if the caller has only read the
         // mode.
         const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getAdapterStateAfterRestart(port));

@@ -88,9 +88,9 @@ int KDL_unRegisterForEvent(int board, uint32_t id)
     Fault fault;
     if (!port)
         return KDL_FAILED;
-    if (applyFaultBeforeCall(board, __func__, NO_COMMAND, fault) && !fault.takesEffect)
+    if (recordCallAndApplyFault(board, __func__, NO_COMMAND, fault) && !fault.takesEffect)
         return fault.result;
     const bool wasRegistered = unsubscribeFromEvents(*port, id);
-    applyFaultAfterCall(fault);
+    killProcessIfFaultRequiresIt(fault);
     return wasRegistered ? KDL_OK : KDL_FAILED;
 }

@@ -75,7 +75,7 @@ ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 // ---- Images and modes
 
 // Returns the version of the image that the chip runs.
-uint32_t runningVersionOf(const Exchange& exchange)
+uint32_t getRunningImageVersion(const Exchange& exchange)
 {
     if (exchange.chip.runsGoldenImage)
         return GOLDEN_VERSION;
@@ -121,7 +121,7 @@ ChipStatus resetChip(Exchange& exchange)
     return CHIP_OK;
 }
 
-ChipStatus setMaintenanceMode(Exchange& exchange)
+ChipStatus setChipMaintenanceMode(Exchange& exchange)
 {
     constexpr uint32_t MAINTENANCE_MODE = 1;
     if (exchange.firstArgument() > MAINTENANCE_MODE)
@@ -131,13 +131,14 @@ ChipStatus setMaintenanceMode(Exchange& exchange)
 }
 
 // Reports the limits for frames, the version and type of the running image, the reset status, and the mode.
-ChipStatus readImageAndModeStatus(Exchange& exchange)
+ChipStatus readChipImageAndMaintenanceMode(Exchange& exchange)
 {
     constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, FIRST_RESET_STATUS = 0x50, FRU_VALID = 0x11;
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
     // The values of the reset status are invented. It changes with each reset, so that tests can see the reset.
     const uint32_t resetStatus = FIRST_RESET_STATUS + exchange.chip.resets;
-    return exchange.add({CREDIT, FRAME_SIZE, runningVersionOf(exchange), resetStatus, exchange.chip.isInMaintenance,
+    return exchange.add({CREDIT, FRAME_SIZE, getRunningImageVersion(exchange), resetStatus,
+                         exchange.chip.isInMaintenance,
                          exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_VALID});
 }
 
@@ -145,7 +146,7 @@ ChipStatus readImageAndModeStatus(Exchange& exchange)
 
 // Reads or writes words of the memory. The command contains the address of the first word, the number of words, and the
 // words to write.
-ChipStatus readOrWriteMemory(Exchange& exchange, bool writes)
+ChipStatus readOrWriteChipMemory(Exchange& exchange, bool writes)
 {
     enum { ADDRESS_WORD = 1, COUNT_WORD = 2, DATA_WORD = 3 };
     const size_t first = exchange.word(ADDRESS_WORD) / 4, count = exchange.word(COUNT_WORD);
@@ -210,14 +211,14 @@ uint64_t countLogLines(const Exchange& exchange)
 
 // Returns the index of the entry that the chip will overwrite next. If the scenario damages "log-head", the index is
 // outside the log.
-uint16_t getNextLogEntry(const Exchange& exchange, const Log& log)
+uint16_t getNextLogWriteIndex(const Exchange& exchange, const Log& log)
 {
     return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
 
 // Adds all entries of a log to the response. The log is a ring buffer: when all entries are used, a new line overwrites
 // the oldest one. An entry contains the name of the log and the number of the line, for example "events 0".
-ChipStatus addLogEntries(Exchange& exchange, const Log& log)
+ChipStatus addLogEntriesToResponse(Exchange& exchange, const Log& log)
 {
     std::vector<std::string> texts(log.entries);
     for (uint64_t line = 0, lines = countLogLines(exchange); line < lines; ++line)
@@ -245,8 +246,8 @@ ChipStatus readLogEntries(Exchange& exchange)
     if (logIndex >= std::size(LOGS))
         return BAD_VALUE;
     constexpr uint16_t UNUSED = 0;
-    exchange.add<uint16_t>({getNextLogEntry(exchange, LOGS[logIndex]), UNUSED});
-    return addLogEntries(exchange, LOGS[logIndex]);
+    exchange.add<uint16_t>({getNextLogWriteIndex(exchange, LOGS[logIndex]), UNUSED});
+    return addLogEntriesToResponse(exchange, LOGS[logIndex]);
 }
 
 // Reports the registers of the chip after its last crash, and the entries of the panic log. The values of the registers
@@ -263,8 +264,8 @@ ChipStatus readPanicLog(Exchange& exchange)
     // If the scenario damages "panic-entries", the chip reports one entry more than the log has.
     const int reportedEntries = PANIC_LOG.entries + (exchange.isDamaged("panic-entries") ? 1 : 0);
     exchange.add<uint16_t>(
-        {HAS_LOG, uint16_t(reportedEntries), PANIC_LOG.entrySize, getNextLogEntry(exchange, PANIC_LOG)});
-    return addLogEntries(exchange, PANIC_LOG);
+        {HAS_LOG, uint16_t(reportedEntries), PANIC_LOG.entrySize, getNextLogWriteIndex(exchange, PANIC_LOG)});
+    return addLogEntriesToResponse(exchange, PANIC_LOG);
 }
 
 ChipStatus readDiagnosticLog(Exchange& exchange)
@@ -418,16 +419,16 @@ ChipStatus readDcbxMode(Exchange& exchange)
 
 // ---- Commands that only read or change one setting
 
-ChipStatus readMemoryWords(Exchange& exchange)
+ChipStatus readChipMemory(Exchange& exchange)
 {
     constexpr bool WRITES = false;
-    return readOrWriteMemory(exchange, WRITES);
+    return readOrWriteChipMemory(exchange, WRITES);
 }
 
-ChipStatus writeMemoryWords(Exchange& exchange)
+ChipStatus writeChipMemory(Exchange& exchange)
 {
     constexpr bool WRITES = true;
-    return readOrWriteMemory(exchange, WRITES);
+    return readOrWriteChipMemory(exchange, WRITES);
 }
 
 ChipStatus readPortCounters(Exchange& exchange)
@@ -476,7 +477,7 @@ ChipStatus setChannelPortType(Exchange& exchange)
 }
 
 // A real chip runs this number of diagnostic loops. The simulated chip only stores the number.
-ChipStatus storeDiagnosticLoops(Exchange& exchange)
+ChipStatus storeDiagnosticLoopCount(Exchange& exchange)
 {
     return changeSetting(exchange.chip.diagnosticLoops, exchange.firstArgument());
 }
@@ -487,7 +488,7 @@ ChipStatus setFcoeFrameFormat(Exchange& exchange)
 }
 
 // With this command, a program lets a real chip crash. The simulated chip only counts its crashes.
-ChipStatus countPanic(Exchange& exchange)
+ChipStatus incrementChipPanicCount(Exchange& exchange)
 {
     ++exchange.chip.panics;
     return CHIP_OK;
@@ -524,9 +525,9 @@ struct Command {
 // clang-format off
 const std::map<uint32_t, Command> COMMANDS = {
     {2,  {3,  HAS_DATA,          downloadImage}},
-    {3,  {3,  0,                 readMemoryWords}},
-    {4,  {3,  HAS_DATA,          writeMemoryWords}},
-    {7,  {3,  HAS_RESPONSE_SIZE, readImageAndModeStatus}},
+    {3,  {3,  0,                 readChipMemory}},
+    {4,  {3,  HAS_DATA,          writeChipMemory}},
+    {7,  {3,  HAS_RESPONSE_SIZE, readChipImageAndMaintenanceMode}},
     {8,  {3,  HAS_RESPONSE_SIZE, readChipSettings}},
     {9,  {3,  HAS_RESPONSE_SIZE, readPortCounters}},
     {10, {3,  HAS_RESPONSE_SIZE, readInterfaceCounters}},
@@ -538,14 +539,14 @@ const std::map<uint32_t, Command> COMMANDS = {
     {16, {3,  IS_SETTING,        setPauseSettings}},
     {17, {3,  IS_SETTING,        setChannelFcoePriority}},
     {18, {3,  IS_SETTING,        setChannelPortType}},
-    {19, {2,  0,                 storeDiagnosticLoops}},
+    {19, {2,  0,                 storeDiagnosticLoopCount}},
     {20, {3,  0,                 setLoopbackMode}},
     {22, {3,  HAS_RESPONSE_SIZE, readTransceiverPages}},
     {23, {6,  0,                 setFruData}},
     {24, {3,  HAS_RESPONSE_SIZE, readFruData}},
     {25, {3,  IS_SETTING,        setFcoeFrameFormat}},
     {32, {3,  HAS_RESPONSE_SIZE, readDiagnosticLog}},
-    {33, {1,  0,                 countPanic}},
+    {33, {1,  0,                 incrementChipPanicCount}},
     {34, {10, NEEDS_SECOND_GENERATION | IS_SETTING,        setFipSettings}},
     {35, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readFipSettings}},
     {36, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readForwarders}},
@@ -555,7 +556,7 @@ const std::map<uint32_t, Command> COMMANDS = {
     {44, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readPfcFlag}},
     {45, {3,  NEEDS_SECOND_GENERATION, readDcbxMode}},
     {0x80000001, {2, 0, resetChip}},
-    {0x80000002, {3, 0, setMaintenanceMode}},
+    {0x80000002, {3, 0, setChipMaintenanceMode}},
 };
 // clang-format on
 
@@ -564,7 +565,7 @@ ChipStatus runChipCommand(Exchange& exchange)
 {
     const auto command = COMMANDS.find(exchange.commandCode());
     // In the first generation of the firmware, the highest byte of the version is 0.
-    const bool isFirstGeneration = runningVersionOf(exchange) >> 24 == 0;
+    const bool isFirstGeneration = getRunningImageVersion(exchange) >> 24 == 0;
     if (command == COMMANDS.end() || (command->second.traits & NEEDS_SECOND_GENERATION && isFirstGeneration))
         return UNKNOWN_COMMAND;
     const auto& [words, traits, function] = command->second;
@@ -617,11 +618,11 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     // A test can define a fault, which lets this call fail. If `takesEffect` is true, the chip still carries out the
     // command. This simulates that only the response was lost.
     Fault fault;
-    const bool mustFail = applyFaultBeforeCall(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
+    const bool mustFail = recordCallAndApplyFault(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
     if (!mustFail || fault.takesEffect) {
         const int result =
             replyToChipCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
-        applyFaultAfterCall(fault);
+        killProcessIfFaultRequiresIt(fault);
         if (!mustFail)
             return result;
     }

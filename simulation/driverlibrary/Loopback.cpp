@@ -24,7 +24,7 @@ bool isAdapterOperational(const Port& port)
 
 // Copies the sent data to the buffer for the received data. By default, both are equal. The setting "spoiled-byte"
 // simulates an error of the transmission: the byte with this index is received with a wrong value.
-void transmitData(const Port& port, void* received, const void* sent, size_t length)
+void sendAndReceiveData(const Port& port, void* received, const void* sent, size_t length)
 {
     constexpr uint64_t NO_BYTE = UINT64_MAX;
     constexpr uint8_t CHANGED_BIT = 0x10;
@@ -37,7 +37,7 @@ void transmitData(const Port& port, void* received, const void* sent, size_t len
 // Adds the frames of a test to the statistics of the port. In a test, the port receives the data that it has sent. So
 // the counters for sent frames and for received frames increase by the same number. A counter with a negative value
 // does not change: this value means that the driver does not support the counter.
-void addFramesToStatistics(const Port& port, uint32_t length)
+void addTestDataToStatistics(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
     const auto add = [](HBA_INT64& counter, uint32_t count) { counter += counter < 0 ? 0 : count; };
@@ -58,7 +58,7 @@ int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
         return KDL_NOT_READY;
     loopback = static_cast<uint8_t>(mode);
     // The state of the link depends on the loopback mode.
-    applyLinkTests(port);
+    updateLinkStateForTests(port);
     return KDL_OK;
 }
 
@@ -73,7 +73,7 @@ uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
     };
     if (!bufferAt(TRANSMIT) || !bufferAt(RECEIVE) || !lengthAt(TRANSMIT) || lengthAt(TRANSMIT) != lengthAt(RECEIVE))
         return MAILBOX_FAILED;
-    transmitData(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
+    sendAndReceiveData(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
     return MAILBOX_OK;
 }
 const MailboxHandler handler(0x84, runBusLoopback);
@@ -90,7 +90,7 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};
     std::vector<uint8_t> reply(length);
     reply[0] = ACCEPT;
-    transmitData(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
+    sendAndReceiveData(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
     return reply;
 }
 
@@ -125,7 +125,7 @@ int KDL_EndLoopback(int board)
         LinkTests& tests = getLinkTests(port);
         tests.loopback = KDL_LOOPBACK_OFF;
         std::ranges::fill(tests.linkLoopback, KDL_LOOPBACK_OFF);
-        applyLinkTests(port);
+        updateLinkStateForTests(port);
         return KDL_OK;
     });
 }
@@ -138,8 +138,8 @@ int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;
-        transmitData(port, request->receive, request->transmit, request->length);
-        addFramesToStatistics(port, request->length);
+        sendAndReceiveData(port, request->receive, request->transmit, request->length);
+        addTestDataToStatistics(port, request->length);
         return KDL_OK;
     });
 }
@@ -163,7 +163,7 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
         *replyLength = std::min(bufferSize, static_cast<uint32_t>(elsReply.size()));
         memcpy(reply, elsReply.data(), *replyLength);
         fillUnusedBytes(reply, *replyLength, bufferSize);
-        addFramesToStatistics(port, length);
+        addTestDataToStatistics(port, length);
         return KDL_OK;
     });
 }

@@ -38,7 +38,7 @@ OasRecord& getOasRecord(const Port& port)
 }
 
 // Replaces the current list by the configured list when the driver is loaded.
-void restoreConfiguredLunList(Port& port, Change change)
+void activateConfiguredLunList(Port& port, Change change)
 {
     if (change != Change::Driver)
         return;
@@ -47,7 +47,7 @@ void restoreConfiguredLunList(Port& port, Change change)
     for (uint32_t i = 0; i < oas.count; ++i)
         oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
 }
-const OnChange onChange(restoreConfiguredLunList);
+const OnChange onChange(activateConfiguredLunList);
 
 // Checks the arguments that all functions of this file have. Returns KDL_OK, or the failure that the function must
 // return. If the scenario contains "oas = 0", OAS is disabled.
@@ -91,13 +91,13 @@ OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun
 
 // Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
 // Their LUNs begin at MAX_LUNS, so that they differ from the LUNs of the simulated targets.
-void addInventedEntries(const Port& port, std::vector<OASDriverEntry>& entries)
+void addDummyOasEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.getNumericSetting("oas.entries"));
     for (uint32_t i = 0; i < count; ++i) {
         entries.push_back(
             {.lun = MAX_LUNS + i, .driverByte = uint8_t(i % 7), .state = 1, .priority = uint8_t(i % 127)});
-        storeLun(entries.back().fcpLun, static_cast<uint32_t>(MAX_LUNS + i));
+        encodeLun(entries.back().fcpLun, static_cast<uint32_t>(MAX_LUNS + i));
     }
 }
 
@@ -120,9 +120,9 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
             if (!setting.isListed || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
                 continue;
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
-            storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
+            encodeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
-        addInventedEntries(port, entries);  // only if a test has requested a long list
+        addDummyOasEntries(port, entries);  // only if a test has requested a long list
         return fillList(*list, entries);
     });
 }

@@ -39,7 +39,7 @@ constexpr Capability EXTENDED_CAPABILITIES[] = {{0x100, 1}, {0x140, 4}};
 
 // Writes a little-endian number, whose size depends on the type of `value`.
 template <typename T>
-void putNumber(Space& space, size_t offset, T value)
+void putPciRegister(Space& space, size_t offset, T value)
 {
     storeLe(&space[offset], value);
 }
@@ -56,7 +56,7 @@ void putCapabilities(Space& space, const Capability (&capabilities)[N])
     }
 }
 
-void putExpressCapabilities(Space& space, const Port& port)
+void putPciExpressCapabilities(Space& space, const Port& port)
 {
     constexpr size_t EXPRESS_CAPABILITY = 0x60;              // offset of the PCI Express capability, see CAPABILITIES
     constexpr size_t LINK_STATUS = EXPRESS_CAPABILITY + 16;  // this word contains the speed and the number of lanes
@@ -64,12 +64,13 @@ void putExpressCapabilities(Space& space, const Port& port)
     putCapabilities(space, CAPABILITIES);
     const auto speed = static_cast<uint32_t>(port.getNumericSetting("pcie-speed", 2));
     const auto lanes = static_cast<uint32_t>(port.getNumericSetting("pcie-lanes", 8));
-    putNumber(space, LINK_STATUS, speed << SPEED_SHIFT | lanes << LANES_SHIFT);
+    putPciRegister(space, LINK_STATUS, speed << SPEED_SHIFT | lanes << LANES_SHIFT);
     // An extended capability begins with a word that contains the offset of the next one, a version and the id.
     constexpr uint32_t VERSION = 1;
     for (size_t i = 0; i < std::size(EXTENDED_CAPABILITIES); ++i) {
         const uint32_t next = i + 1 < std::size(EXTENDED_CAPABILITIES) ? EXTENDED_CAPABILITIES[i + 1].offset : 0;
-        putNumber(space, EXTENDED_CAPABILITIES[i].offset, next << 20 | VERSION << 16 | EXTENDED_CAPABILITIES[i].id);
+        putPciRegister(space, EXTENDED_CAPABILITIES[i].offset,
+                       next << 20 | VERSION << 16 | EXTENDED_CAPABILITIES[i].id);
     }
 }
 
@@ -90,19 +91,19 @@ size_t fillPciConfigSpace(const Port& port, Space& space)
     };
     constexpr uint16_t MEMORY_AND_BUS_MASTER = 0x0146, HAS_CAPABILITIES = 0x0010;
     constexpr uint32_t FIBRE_CHANNEL_CLASS = 0x0C040000, FIRST_BASE_ADDRESS = 0xF0000000;
-    putNumber(space, VENDOR_ID, port->vendorId);
-    putNumber(space, DEVICE_ID, port->deviceId);
-    putNumber(space, COMMAND, MEMORY_AND_BUS_MASTER);
-    putNumber(space, STATUS, HAS_CAPABILITIES);
-    putNumber(space, CLASS_AND_REVISION, FIBRE_CHANNEL_CLASS | port->pciRevision);
+    putPciRegister(space, VENDOR_ID, port->vendorId);
+    putPciRegister(space, DEVICE_ID, port->deviceId);
+    putPciRegister(space, COMMAND, MEMORY_AND_BUS_MASTER);
+    putPciRegister(space, STATUS, HAS_CAPABILITIES);
+    putPciRegister(space, CLASS_AND_REVISION, FIBRE_CHANNEL_CLASS | port->pciRevision);
     space[HEADER_TYPE] = portsOfAdapter(port).size() > 1 ? MULTI_FUNCTION : 0;
-    putNumber(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
-    putNumber(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
-    putNumber(space, SUBSYSTEM_ID, port->subsystemId);
+    putPciRegister(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
+    putPciRegister(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
+    putPciRegister(space, SUBSYSTEM_ID, port->subsystemId);
     if (port.getNumericSetting("secure-firmware"))
-        putNumber(space, SECURITY, getAbilities(port).trunks ? SECURE_TRUNKING : SECURE);
+        putPciRegister(space, SECURITY, getAbilities(port).trunks ? SECURE_TRUNKING : SECURE);
     if (port.getNumericSetting("pci-express", 1)) {
-        putExpressCapabilities(space, port);
+        putPciExpressCapabilities(space, port);
         return EXPRESS_SIZE;
     }
     putCapabilities(space, CONVENTIONAL_CAPABILITIES);

@@ -49,8 +49,8 @@ struct Buffers {
 //
 // If the scenario contains "unit-attention = 1", targets report a unit attention for every command, as they do after a
 // reset.
-int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* targetName, uint32_t lun,
-                 const ScsiCommand& command, const Buffers& buffers)
+int sendScsiCommandToTarget(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* targetName,
+                            uint32_t lun, const ScsiCommand& command, const Buffers& buffers)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         const Target* target =
@@ -59,7 +59,7 @@ int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const H
             return KDL_FAILED;
         const ScsiReply scsiReply =
             port.getNumericSetting("unit-attention", 0)
-                ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = createSenseAfterReset()}
+                ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = createUnitAttentionSense()}
                 : sendScsiCommand(port, *target, lun, command);
         const bool isGood = scsiReply.status == ScsiStatus::Good;
         const uint32_t bufferSize = buffers.dataLength ? *buffers.dataLength : 0;
@@ -76,24 +76,25 @@ int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAM
                              uint8_t evpd, uint8_t page, void* data, uint32_t* dataLength, void* sense,
                              uint32_t* senseLength)
 {
-    return sendToTarget(board, __func__, initiator, target, loadLun(&fcpLun),
-                        createInquiryCommand(evpd, page, dataLength ? *dataLength : 0),
-                        {data, dataLength, sense, senseLength});
+    return sendScsiCommandToTarget(board, __func__, initiator, target, decodeLun(&fcpLun),
+                                   createInquiryCommand(evpd, page, dataLength ? *dataLength : 0),
+                                   {data, dataLength, sense, senseLength});
 }
 
 int KDL_SendReadCapacityByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, void* data,
                               uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
-    return sendToTarget(board, __func__, initiator, target, static_cast<uint32_t>(lun), createReadCapacityCommand(),
-                        {data, dataLength, sense, senseLength});
+    return sendScsiCommandToTarget(board, __func__, initiator, target, static_cast<uint32_t>(lun),
+                                   createReadCapacityCommand(), {data, dataLength, sense, senseLength});
 }
 
 int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, void* data,
                             uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
     const uint32_t bufferSize = dataLength ? *dataLength : 0;
-    const int result = sendToTarget(board, __func__, initiator, target, 0, createReportLunsCommand(bufferSize),
-                                    {data, dataLength, sense, senseLength});
+    const int result =
+        sendScsiCommandToTarget(board, __func__, initiator, target, 0, createReportLunsCommand(bufferSize),
+                                {data, dataLength, sense, senseLength});
     const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
     // The reply normally begins with the length of the whole list. But a test can replace the reply by data that are
     // too short to contain this length. Then there is nothing to compare with the size of the buffer.
@@ -115,7 +116,7 @@ int SendFcpCmd(int board, const HBA_NAME* targetName, const void* command, uint3
             return KDL_FAILED;
         ScsiCommand scsiCommand;
         memcpy(scsiCommand.data(), static_cast<const uint8_t*>(command) + FCP_COMMAND_BLOCK, scsiCommand.size());
-        const ScsiReply scsiReply = sendScsiCommand(port, *target, loadLun(command), scsiCommand);
+        const ScsiReply scsiReply = sendScsiCommand(port, *target, decodeLun(command), scsiCommand);
 
         std::array<uint8_t, FCP_SENSE + std::tuple_size_v<ScsiSense>> reply{};
         reply[FCP_STATUS] = static_cast<uint8_t>(scsiReply.status);

@@ -20,7 +20,7 @@ using namespace sim;
 
 namespace {
 
-constexpr int NOT_READY = 1;  // a condition is not fulfilled, see getNpivReadiness()
+constexpr int NOT_READY = 1;  // a condition is not fulfilled, see getFulfilledNpivConditions()
 constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
@@ -40,14 +40,14 @@ struct Login {
 };
 
 // Returns the login of the newest virtual port.
-Login& getVirtualPortLogin(const Port& port)
+Login& getLoginOfNewestVirtualPort(const Port& port)
 {
     return port.record<Login>("virtual port login");
 }
 
 // Returns a KDL_NPIV_ bit for each condition that is fulfilled. A virtual port can be created only if all are
 // fulfilled.
-uint32_t getNpivReadiness(const Port& port)
+uint32_t getFulfilledNpivConditions(const Port& port)
 {
     uint32_t fulfilled = 0;
     if (port.getNumericSetting("npiv", 1) != 0)
@@ -77,10 +77,11 @@ void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, Kdl
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     copyTextAndFill(record.name, virtualPort.name);
-    const bool isLoggingIn = getVirtualPortLogin(port).wwpn == record.wwpn && getVirtualPortLogin(port).readsLeft > 0;
+    const bool isLoggingIn =
+        getLoginOfNewestVirtualPort(port).wwpn == record.wwpn && getLoginOfNewestVirtualPort(port).readsLeft > 0;
     record.state = static_cast<uint8_t>(isLoggingIn ? port.getNumericSetting("virtual-port-login-state")
                                                     : port.getNumericSetting("virtual-port-state", ACTIVE));
-    record.readiness = getNpivReadiness(port);
+    record.readiness = getFulfilledNpivConditions(port);
 }
 
 }  // namespace
@@ -91,7 +92,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!record || record->version != RECORD_VERSION)
             return KDL_NOT_SUPPORTED;
-        if (getNpivReadiness(port) != ALL_READY)
+        if (getFulfilledNpivConditions(port) != ALL_READY)
             return NOT_READY;
         const uint8_t* wwpn = record->wwpn.wwn;
         if (loadLe<uint64_t>(wwpn) == 0 || loadLe<uint64_t>(record->wwnn.wwn) == 0)
@@ -105,7 +106,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         addVirtualPort(port, added);
         // The new virtual port now logs in to the fabric. The simulated login ends after a program has read the
         // attributes of the virtual port this number of times, see Login.
-        getVirtualPortLogin(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
+        getLoginOfNewestVirtualPort(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
         fillVirtualPortRecord(port, added, *record);
         return KDL_OK;
     });
@@ -151,7 +152,7 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         if (!virtualPort)
             return UNKNOWN_PORT;
         // The login ends after a number of calls of this function, see Login.
-        if (Login& login = getVirtualPortLogin(port); login.wwpn == *wwpn && login.readsLeft > 0)
+        if (Login& login = getLoginOfNewestVirtualPort(port); login.wwpn == *wwpn && login.readsLeft > 0)
             --login.readsLeft;
         fillVirtualPortRecord(port, *virtualPort, *record);
         return KDL_OK;
@@ -163,7 +164,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!readiness)
             return KDL_FAILED;
-        *readiness = getNpivReadiness(port);
+        *readiness = getFulfilledNpivConditions(port);
         return KDL_OK;
     });
 }
@@ -191,7 +192,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 node.flags = target.fcId == port.getNumericSetting("flagged-address") ? NO_TARGET : 0;
                 memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
                 memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
-                storeLun(&node.fcpLun, lun.number);
+                encodeLun(&node.fcpLun, lun.number);
                 nodes.push_back(node);
             }
         }

@@ -27,7 +27,7 @@ ENTRY State* Seal_GetSimulationState()
 // `work` does not run.
 //
 // `exportedFunction` is the name of the function that calls this one. The compiler supplies this name.
-static int32_t runCall(auto work, const char* exportedFunction = __builtin_FUNCTION())
+static int32_t runCallOrSimulateFault(auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const std::lock_guard guard(lock);
     ++state.calls;
@@ -76,7 +76,7 @@ static void putName(uint8_t* field, size_t width, const std::string& name)
 
 // Writes invented values for all numbers between two offsets of a record. The value of each byte is its offset, so that
 // a test fails if a program confuses two numbers.
-static void putInventedNumbers(uint8_t* record, size_t begin, size_t end)
+static void fillBytesWithOffsets(uint8_t* record, size_t begin, size_t end)
 {
     for (size_t offset = begin; offset < end; ++offset)
         record[offset] = uint8_t(offset);
@@ -85,7 +85,7 @@ static void putInventedNumbers(uint8_t* record, size_t begin, size_t end)
 // Writes an entry for each item of `all` into the caller's list. Before the call, `count` contains the capacity of the
 // list, and afterwards the number of items. If the list is too small, the function writes no entries, and returns
 // MORE_DATA.
-static int32_t putList(void* count, uint8_t* list, size_t entrySize, const auto& all, auto put)
+static int32_t writeCountAndEntries(void* count, uint8_t* list, size_t entrySize, const auto& all, auto put)
 {
     const bool fits = int32_t(all.size()) <= loadLe<int32_t>(count);
     // A test can let the list report more entries than it contains (extraCount).
@@ -106,15 +106,16 @@ static int32_t writeFile(const char* path, const std::string& text)
 
 // ---- The library
 
-// This function has nothing to do. But runCall() counts the call, and returns a failure if a test has set one.
+// This function has nothing to do. But runCallOrSimulateFault() counts the call, and returns a failure if a test has
+// set one.
 ENTRY int32_t RizSec_LibraryInitialize()
 {
-    return runCall([] {});
+    return runCallOrSimulateFault([] {});
 }
 
 ENTRY int32_t RizSec_LibraryClose()
 {
-    return runCall([] { state.isClientStarted = false; });
+    return runCallOrSimulateFault([] { state.isClientStarted = false; });
 }
 
 ENTRY const char* RizSec_GetErrorString(int32_t status)
@@ -135,8 +136,8 @@ ENTRY const char* RizSec_GetErrorString(int32_t status)
 ENTRY int32_t RizSec_GetInfo(uint8_t* info)
 {
     constexpr size_t TEXT = 12, TEXT_WIDTH = 268;
-    return runCall([&] {
-        putInventedNumbers(info, 0, TEXT);
+    return runCallOrSimulateFault([&] {
+        fillBytesWithOffsets(info, 0, TEXT);
         putText(info + TEXT, TEXT_WIDTH, "Simulated encryption");
     });
 }
@@ -149,8 +150,8 @@ ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 {
     constexpr size_t IS_ENABLED = 1032, DESCRIPTION = 1036, DESCRIPTION_WIDTH = 512;
     constexpr size_t ENTRY_SIZE = DESCRIPTION + DESCRIPTION_WIDTH;
-    return runCall([&] {
-        return putList(count, list, ENTRY_SIZE, state.adapters, [](uint8_t* entry, const auto& adapter) {
+    return runCallOrSimulateFault([&] {
+        return writeCountAndEntries(count, list, ENTRY_SIZE, state.adapters, [](uint8_t* entry, const auto& adapter) {
             putName(entry + ADAPTER_NAME, ADAPTER_NAME_WIDTH, adapter.first);
             storeLe(entry + IS_ENABLED, uint32_t(adapter.second));
             putText(entry + DESCRIPTION, DESCRIPTION_WIDTH, "Adapter " + adapter.first);
@@ -160,7 +161,7 @@ ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 
 ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 {
-    return runCall([&] {
+    return runCallOrSimulateFault([&] {
         const auto found = state.adapters.find(readName(adapter + ADAPTER_NAME));
         if (found == state.adapters.end())
             return UNKNOWN_OBJECT;
@@ -172,26 +173,26 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 
 // ---- LUNs
 
-// Like runCall(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if there is no
-// such LUN. `exportedFunction` is the name of the calling function. runCall() uses it to find a failure that a test has
-// set for this function.
+// Like runCallOrSimulateFault(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if
+// there is no such LUN. `exportedFunction` is the name of the calling function. runCallOrSimulateFault() uses it to
+// find a failure that a test has set for this function.
 static int32_t runOnLun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
         const auto found = state.luns.find(readName(record));
         return found == state.luns.end() ? int32_t{UNKNOWN_OBJECT} : int32_t{work(found->second)};
     };
-    return runCall(findAndWork, exportedFunction);
+    return runCallOrSimulateFault(findAndWork, exportedFunction);
 }
 
 ENTRY int32_t RizSec_ProvisionELun(const uint8_t* lun)
 {
-    return runCall([&] { return state.luns.try_emplace(readName(lun)).second ? DONE : WRONG_STATE; });
+    return runCallOrSimulateFault([&] { return state.luns.try_emplace(readName(lun)).second ? DONE : WRONG_STATE; });
 }
 
 ENTRY int32_t RizSec_UnprovisionELun(const uint8_t* lun)
 {
-    return runCall([&] { return state.luns.erase(readName(lun)) ? DONE : UNKNOWN_OBJECT; });
+    return runCallOrSimulateFault([&] { return state.luns.erase(readName(lun)) ? DONE : UNKNOWN_OBJECT; });
 }
 
 // `record` contains the name of the LUN.
@@ -207,7 +208,7 @@ ENTRY int32_t RizSec_ShredELun(const uint8_t* record)
 ENTRY int32_t RizSec_AssociateELun(const char* association, const uint8_t* record)
 {
     if (!record)
-        return runCall([&] { state.luns[association].association = association; });
+        return runCallOrSimulateFault([&] { state.luns[association].association = association; });
     return runOnLun(record, [&](Lun& lun) {
         lun.association = association;
         return DONE;
@@ -235,22 +236,23 @@ ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
     constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
     return runOnLun(record, [&](Lun& lun) {
         // Fill everything before the list with invented numbers, and then write the association over some of them.
-        putInventedNumbers(info, 0, PART_COUNT);
+        fillBytesWithOffsets(info, 0, PART_COUNT);
         putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};
-        return putList(info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
-            putInventedNumbers(entry, 0, PART_NAME);  // each part begins with some numbers
-            putName(entry + PART_NAME, LUN_NAME_WIDTH, part);
-        });
+        return writeCountAndEntries(
+            info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
+                fillBytesWithOffsets(entry, 0, PART_NAME);  // each part begins with some numbers
+                putName(entry + PART_NAME, LUN_NAME_WIDTH, part);
+            });
     });
 }
 
 ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 {
     constexpr size_t ENTRY_SIZE = NAME_LENGTH_SIZE + LUN_NAME_WIDTH;
-    return runCall([&] {
-        return putList(count, list, ENTRY_SIZE, state.luns,
-                       [](uint8_t* entry, const auto& lun) { putName(entry, LUN_NAME_WIDTH, lun.first); });
+    return runCallOrSimulateFault([&] {
+        return writeCountAndEntries(count, list, ENTRY_SIZE, state.luns,
+                                    [](uint8_t* entry, const auto& lun) { putName(entry, LUN_NAME_WIDTH, lun.first); });
     });
 }
 
@@ -296,16 +298,16 @@ static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATIO
 // Lists the migrations of all LUNs. If `record` is not null, lists only the migration of the LUN in this record.
 ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* count, uint8_t* list)
 {
-    return runCall([&] {
+    return runCallOrSimulateFault([&] {
         auto migratingLuns = state.luns;
         std::erase_if(migratingLuns, [&](const auto& lun) {
             const bool isUnwanted = record && lun.first != readName(record);
             return isUnwanted || lun.second.migration == NONE;
         });
-        return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
+        return writeCountAndEntries(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
             putName(entry, LUN_NAME_WIDTH, lun.first);
             storeLe(entry + MIGRATION_STATE, lun.second.migration);
-            putInventedNumbers(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);  // all bytes after the state
+            fillBytesWithOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);  // all bytes after the state
         });
     });
 }
@@ -314,17 +316,18 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
 
 ENTRY int32_t RizSec_ListSupportedCryptoParameters(int32_t* count, uint8_t* list)
 {
-    return runCall([&] { return putList(count, list, sizeof(uint32_t), state.modes, storeLe<uint32_t>); });
+    return runCallOrSimulateFault(
+        [&] { return writeCountAndEntries(count, list, sizeof(uint32_t), state.modes, storeLe<uint32_t>); });
 }
 
 ENTRY int32_t RizSec_GetCurrentCryptoParameters(uint32_t* mode)
 {
-    return runCall([&] { *mode = state.mode; });
+    return runCallOrSimulateFault([&] { *mode = state.mode; });
 }
 
 ENTRY int32_t RizSec_SetCryptoParameters(uint32_t mode)
 {
-    return runCall([&] { state.mode = mode; });
+    return runCallOrSimulateFault([&] { state.mode = mode; });
 }
 
 // ---- Key managers
@@ -337,58 +340,59 @@ struct ClientName {
 
 ENTRY int32_t RizSec_ListKeyManagerClients(int32_t* count, uint8_t* list)
 {
-    return runCall([&] {
-        return putList(count, list, CLIENT_NAME_WIDTH, state.clients,
-                       [](uint8_t* entry, const std::string& client) { putText(entry, CLIENT_NAME_WIDTH, client); });
+    return runCallOrSimulateFault([&] {
+        return writeCountAndEntries(
+            count, list, CLIENT_NAME_WIDTH, state.clients,
+            [](uint8_t* entry, const std::string& client) { putText(entry, CLIENT_NAME_WIDTH, client); });
     });
 }
 
 ENTRY int32_t RizSec_ChooseKeyManagerClient(ClientName name)
 {
-    return runCall([&] { state.client = name.text; });
+    return runCallOrSimulateFault([&] { state.client = name.text; });
 }
 
 ENTRY int32_t RizSec_GetSelectedKeyManagerClient(uint8_t* name)
 {
-    return runCall([&] { putText(name, CLIENT_NAME_WIDTH, state.client); });
+    return runCallOrSimulateFault([&] { putText(name, CLIENT_NAME_WIDTH, state.client); });
 }
 
 ENTRY int32_t RizSec_GetKeyManagerVersion(uint8_t* version)
 {
     constexpr size_t VERSION_WIDTH = 80;
-    return runCall([&] { putText(version, VERSION_WIDTH, state.client + " 2.1"); });
+    return runCallOrSimulateFault([&] { putText(version, VERSION_WIDTH, state.client + " 2.1"); });
 }
 
 ENTRY int32_t RizSec_ConfigureKeyManagerClient(const char* parameters)
 {
-    return runCall([&] { state.parameters = parameters; });
+    return runCallOrSimulateFault([&] { state.parameters = parameters; });
 }
 
 ENTRY int32_t RizSec_GetKeyManagerClientParameters(const char* file)
 {
-    return runCall([&] { return writeFile(file, state.parameters); });
+    return runCallOrSimulateFault([&] { return writeFile(file, state.parameters); });
 }
 
 ENTRY int32_t RizSec_InitializeKeyManagerClient()
 {
-    return runCall([] { state.isClientStarted = true; });
+    return runCallOrSimulateFault([] { state.isClientStarted = true; });
 }
 
 // ---- Policies and keys
 
 ENTRY int32_t RIzSec_ApplyPolicies(const char* policy)
 {
-    return runCall([&] { state.policy = policy; });
+    return runCallOrSimulateFault([&] { state.policy = policy; });
 }
 
 ENTRY int32_t RizSec_ListCurrentPolicies(const char* file)
 {
-    return runCall([&] { return writeFile(file, state.policy); });
+    return runCallOrSimulateFault([&] { return writeFile(file, state.policy); });
 }
 
 ENTRY int32_t RizSec_CreateKey(uint8_t* key, int32_t bits)
 {
-    return runCall([&] {
+    return runCallOrSimulateFault([&] {
         const std::string name = "key" + std::to_string(state.keys.size());
         state.keys[name] = bits;
         putName(key, KEY_NAME_WIDTH, name);
@@ -398,15 +402,15 @@ ENTRY int32_t RizSec_CreateKey(uint8_t* key, int32_t bits)
 ENTRY int32_t RizSec_InstallKey(const char* name)
 {
     constexpr int32_t BITS = 256;
-    return runCall([&] { state.keys[name] = BITS; });
+    return runCallOrSimulateFault([&] { state.keys[name] = BITS; });
 }
 
 ENTRY int32_t RizSec_ListKeys(int32_t* count, uint8_t* list)
 {
     constexpr size_t ENTRY_SIZE = NAME_LENGTH_SIZE + KEY_NAME_WIDTH;
-    return runCall([&] {
-        return putList(count, list, ENTRY_SIZE, state.keys,
-                       [](uint8_t* entry, const auto& key) { putName(entry, KEY_NAME_WIDTH, key.first); });
+    return runCallOrSimulateFault([&] {
+        return writeCountAndEntries(count, list, ENTRY_SIZE, state.keys,
+                                    [](uint8_t* entry, const auto& key) { putName(entry, KEY_NAME_WIDTH, key.first); });
     });
 }
 
@@ -414,13 +418,13 @@ ENTRY int32_t RizSec_ListKeyAttributes(const uint8_t* key, int32_t* count, uint8
 {
     constexpr size_t NAME_WIDTH = 64, VALUE = NAME_LENGTH_SIZE + NAME_WIDTH, VALUE_WIDTH = 448;
     constexpr size_t ENTRY_SIZE = VALUE + NAME_LENGTH_SIZE + VALUE_WIDTH;
-    return runCall([&]() -> int32_t {
+    return runCallOrSimulateFault([&]() -> int32_t {
         const auto found = state.keys.find(readName(key));
         if (found == state.keys.end())
             return UNKNOWN_OBJECT;
         const std::map<std::string, std::string> all = {{"bits", std::to_string(found->second)},
                                                         {"owner", state.client}};
-        return putList(count, list, ENTRY_SIZE, all, [](uint8_t* entry, const auto& attribute) {
+        return writeCountAndEntries(count, list, ENTRY_SIZE, all, [](uint8_t* entry, const auto& attribute) {
             putName(entry, NAME_WIDTH, attribute.first);
             putName(entry + VALUE, VALUE_WIDTH, attribute.second);
         });

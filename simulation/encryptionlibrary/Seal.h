@@ -1,7 +1,7 @@
 // A simulated library for the management of encrypted LUNs. It does not encrypt anything: it only stores adapters,
 // LUNs, migrations, keys and settings in the memory of the process. A test can read and change this state:
 //
-//     seal::State& state = seal::stateOfInstalled();
+//     seal::State& state = seal::getStateOfInstalledLibrary();
 //     state.failures["ShredELun"] = -7;  // RizSec_ShredELun() returns -7
 #pragma once
 
@@ -48,7 +48,7 @@ struct State {
 };
 
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.
-inline State& stateOfInstalled()
+inline State& getStateOfInstalledLibrary()
 {
     return *reinterpret_cast<State* (*)()>(dlsym(dlopen(INSTALLED_LIBRARY, RTLD_LAZY), "Seal_GetSimulationState"))();
 }

@@ -48,7 +48,7 @@ HBA_STATUS registerForPortEvents(PortCallback callback, void* data, HBA_HANDLE h
     });
 }
 
-HBA_STATUS removeCallback(HBA_CALLBACKHANDLE registration)
+HBA_STATUS removePortEventCallback(HBA_CALLBACKHANDLE registration)
 {
     const auto id = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(registration));
     std::unique_lock lock(g_mutex);
@@ -65,7 +65,7 @@ HBA_STATUS removeCallback(HBA_CALLBACKHANDLE registration)
 
 const ApiFunctions eventFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.RegisterForAdapterPortEventsHandler = registerForPortEvents;
-    table.RemoveCallbackHandler = removeCallback;
+    table.RemoveCallbackHandler = removePortEventCallback;
 });
 
 }  // namespace

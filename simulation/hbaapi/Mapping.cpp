@@ -34,7 +34,7 @@ void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCS
     entry.FcpId.FcId = target.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, target.wwnn, sizeof target.wwnn);
     memcpy(entry.FcpId.PortWWN.wwn, target.wwpn, sizeof target.wwpn);
-    sim::storeLun(&entry.FcpId.FcpLun, lun.number);
+    sim::encodeLun(&entry.FcpId.FcpLun, lun.number);
 }
 
 void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
@@ -131,7 +131,7 @@ HBA_STATUS addPersistentBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& ent
     }
 }
 
-HBA_STATUS removeOneBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
+HBA_STATUS removeBindingOfEntry(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
     const bool isRemoved = convertToBinding(entry, binding) && sim::removeStoredBinding(port, binding);
@@ -158,7 +158,7 @@ HBA_STATUS setPersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBI
 
 HBA_STATUS removePersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
 {
-    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, removeOneBinding);
+    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, removeBindingOfEntry);
 }
 
 HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2* list)

@@ -25,7 +25,7 @@ HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name,
 {
     // The reply of the target replaces these sense data. If an injected fault makes the call return
     // HBA_STATUS_SCSI_CHECK_CONDITION, there is no reply, but the caller still expects sense data.
-    sim::ScsiSense sense = sim::createSenseAfterReset();
+    sim::ScsiSense sense = sim::createUnitAttentionSense();
     const HBA_STATUS status = runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
@@ -33,7 +33,7 @@ HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name,
         const bool hasScsiNumber = target->scsiId >= 0;
         if (!hasScsiNumber)
             return HBA_STATUS_ERROR_NOT_A_TARGET;
-        const sim::ScsiReply scsiReply = sim::sendScsiCommand(port, *target, sim::loadLun(&fcpLun), command);
+        const sim::ScsiReply scsiReply = sim::sendScsiCommand(port, *target, sim::decodeLun(&fcpLun), command);
         copyToBuffer(buffers.data, buffers.dataSize, scsiReply.data);
         sense = scsiReply.sense;
         return scsiReply.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;

@@ -18,7 +18,7 @@ namespace {
 // the other bits.
 constexpr HBA_HANDLE LAST_HANDLE = 0xFFFF;
 
-constexpr int NO_COMMAND = -1;  // for applyFaultBeforeCall(): the call sends no command to the adapter
+constexpr int NO_COMMAND = -1;  // for recordCallAndApplyFault(): the call sends no command to the adapter
 
 struct OpenAdapter {
     sim::Port* port;
@@ -54,7 +54,7 @@ std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& tableFillers()
 
 // Calls use(adapter) for the adapter that is open under this handle, while the mutex is locked. Returns false if the
 // handle is not open.
-bool useOpenAdapter(HBA_HANDLE handle, const std::function<void(OpenAdapter& adapter)>& use)
+bool runWithOpenAdapter(HBA_HANDLE handle, const std::function<void(OpenAdapter& adapter)>& use)
 {
     std::lock_guard lock(g_mutex);
     const auto found = g_openAdapters.find(handle);
@@ -107,7 +107,7 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
     if (!port)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
-    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
+    const bool mustFail = sim::recordCallAndApplyFault((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
     if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
         return static_cast<HBA_STATUS>(fault.result);
     strcpy(name, formatAdapterName(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
@@ -121,7 +121,7 @@ HBA_HANDLE openAdapter(char* name)
     if (!port || formatAdapterName(*port) != name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
-    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
+    const bool mustFail = sim::recordCallAndApplyFault((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
     if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
         return HBA_HANDLE_INVALID;
 
@@ -167,12 +167,12 @@ void closeAdapter(HBA_HANDLE handle)
 void refreshInformation(HBA_HANDLE handle)
 {
     int board = -1;
-    if (!useOpenAdapter(handle, [&](OpenAdapter& adapter) { board = (*adapter.port)->board; }))
+    if (!runWithOpenAdapter(handle, [&](OpenAdapter& adapter) { board = (*adapter.port)->board; }))
         return;
     sim::Fault fault;
-    const bool mustFail = sim::applyFaultBeforeCall(board, "HBA_RefreshInformation", NO_COMMAND, fault);
+    const bool mustFail = sim::recordCallAndApplyFault(board, "HBA_RefreshInformation", NO_COMMAND, fault);
     if (!mustFail || fault.takesEffect)
-        useOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
+        runWithOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
 }
 
 const ApiFunctions libraryFunctions([](HBA_ENTRYPOINTSV2& table) {
@@ -196,17 +196,17 @@ ApiFunctions::ApiFunctions(void (*addEntries)(HBA_ENTRYPOINTSV2& table))
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work)
 {
     sim::Port* port = nullptr;
-    if (!useOpenAdapter(handle, [&](OpenAdapter& adapter) { port = adapter.port; }))
+    if (!runWithOpenAdapter(handle, [&](OpenAdapter& adapter) { port = adapter.port; }))
         return HBA_STATUS_ERROR_INVALID_HANDLE;
 
     sim::Fault fault;
-    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, call, NO_COMMAND, fault);
+    const bool mustFail = sim::recordCallAndApplyFault((*port)->board, call, NO_COMMAND, fault);
 
     // After a call has failed with HBA_STATUS_ERROR_STALE_DATA, all later calls fail with the same status, until the
     // program calls HBA_RefreshInformation(). But if a test has injected a fault for a later call, this call returns
     // the result of the fault.
     bool isStale = false;
-    useOpenAdapter(handle, [&](OpenAdapter& adapter) {
+    runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
         if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)
             adapter.isStale = true;
         isStale = adapter.isStale;
@@ -220,7 +220,7 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     std::unique_lock lock(*port);
     const HBA_STATUS status = work(*port);
     lock.unlock();
-    sim::applyFaultAfterCall(fault);  // kills this process if the fault requests it
+    sim::killProcessIfFaultRequiresIt(fault);  // kills this process if the fault requests it
     return mustFail ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 

@@ -19,7 +19,7 @@ static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200}
 
 // Adds 1 to the number in the file, 200 times. The function acquires the semaphore of the port before each addition,
 // and releases it afterwards, so that other threads and processes get their turns, too.
-static void takeTurnsAtAdding(const char* file)
+static void incrementNumberInFileRepeatedly(const char* file)
 {
     constexpr int TURNS = 200;
     for (int turn = 0; turn < TURNS;) {
@@ -39,13 +39,13 @@ static void takeTurnsAtAdding(const char* file)
 int main(int count, char** arguments)
 {
     const std::string_view command = count > 1 ? arguments[1] : "";
-    if (fillSemaphoreTable({&PORT, 1}) != RM_STATUS_OK)
+    if (openSemaphoresOfPorts({&PORT, 1}) != RM_STATUS_OK)
         return 1;
     if (command == "turns" && count == 3) {
         const char* const file = arguments[2];
         // Two threads compete for the semaphore. Both increase the number in the file.
-        const std::jthread other(takeTurnsAtAdding, file);
-        takeTurnsAtAdding(file);
+        const std::jthread other(incrementNumberInFileRepeatedly, file);
+        incrementNumberInFileRepeatedly(file);
         return 0;
     }
     const AdapterLock lock(PORT.board);

@@ -22,7 +22,7 @@ static void putWord(std::string& bytes, size_t offset, size_t value)
     storeBe(&bytes.at(offset), static_cast<uint32_t>(value));
 }
 
-static std::string makeWord(uint32_t value)
+static std::string makeBigEndianWord(uint32_t value)
 {
     std::string bytes(4, '\0');
     putWord(bytes, 0, value);
@@ -105,7 +105,8 @@ static std::string createProgram(const Program& program, size_t signedKeyBytes)
 // Creates the content of a .prg file, which is a single program.
 std::string createPrgImage(const Program& program)
 {
-    constexpr size_t SIGNED_KEY_BYTES = 220;  // the format requires this number; createFwcImage() uses a different one
+    constexpr size_t SIGNED_KEY_BYTES =
+        220;  // the format requires this number; createLoaderImage() uses a different one
     return createProgram(program, SIGNED_KEY_BYTES);
 }
 
@@ -117,14 +118,14 @@ static std::string joinPrograms(const std::vector<Program>& programs)
     std::string bytes;
     for (const Program& program : programs)
         bytes += createPrgImage(program);
-    return bytes + makeWord(END);
+    return bytes + makeBigEndianWord(END);
 }
 
 // ---- Images of flash areas
 
 // Creates the image of an area: a header, the content of the area (`body`) and a checksum. `flashAddress` is the
 // address of the area in the flash.
-static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t version, const std::string& body)
+static std::string createFlashAreaImage(Area area, uint32_t flashAddress, uint32_t version, const std::string& body)
 {
     constexpr size_t FILE_TYPE_AT = 8, EXIT_AT = 16, BODY_SIZE_AT = 20, FLASH_ADDRESS_AT = 40, AREA_SIZE_AT = 44,
                      VERSION_AT = 56;
@@ -135,7 +136,7 @@ static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t ve
     constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
     constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
-    std::string file = std::string(HEADER_SIZE, '\0') + body + makeWord(0);
+    std::string file = std::string(HEADER_SIZE, '\0') + body + makeBigEndianWord(0);
     putWord(file, 0, NO_OPERATION);
     putWord(file, FILE_TYPE_AT, NO_OPERATION | areaNumber << 12 | areaNumber);
     putWord(file, EXIT_AT, EXIT_INSTRUCTION | areaNumber);
@@ -148,7 +149,7 @@ static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t ve
 }
 
 // Creates the content of the area for the kernel.
-static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
+static std::string createKernelBytes(uint32_t version, KeyIndex key, size_t size)
 {
     std::string body = makeRandomBytes(size, version);
     putWord(body, KERNEL_ID_AT, version);
@@ -160,7 +161,7 @@ static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
-    return createAreaImage(Area::Kernel, 0, word, createKernel(word, key, size));
+    return createFlashAreaImage(Area::Kernel, 0, word, createKernelBytes(word, key, size));
 }
 
 // Creates the content of a .dwc file, which contains programs.
@@ -170,12 +171,12 @@ std::string createDwcImage(uint8_t id, const std::string& version, const std::ve
     // These images have an additional word before the first program. A program begins with its length. The highest bit
     // of the additional word is set, so that readers do not take the word for the length of a program.
     constexpr uint32_t ADDITIONAL_WORD = 0xFF00001F;
-    return createAreaImage(Area::Programs, FLASH_ADDRESS, makeIdWord(ProgramType::Sli2, id, version),
-                           makeWord(ADDITIONAL_WORD) + joinPrograms(programs));
+    return createFlashAreaImage(Area::Programs, FLASH_ADDRESS, makeIdWord(ProgramType::Sli2, id, version),
+                                makeBigEndianWord(ADDITIONAL_WORD) + joinPrograms(programs));
 }
 
 // Creates the content of a .bwc file, which contains the boot code.
-std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
+std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x80000;
     const uint32_t word = makeIdWord(ProgramType::BootBios, id, version);
@@ -183,17 +184,17 @@ std::string createBwcImage(uint8_t id, const std::string& version, uint16_t devi
     std::string body = makeRandomBytes(size, seed);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
-    return createAreaImage(Area::Boot, FLASH_ADDRESS, word, body);
+    return createFlashAreaImage(Area::Boot, FLASH_ADDRESS, word, body);
 }
 
 // Creates the content of a .fwc file, which contains the loader.
-std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
+std::string createLoaderImage(uint8_t id, const std::string& version, KeyIndex key)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x100000;
     constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; createPrgImage() uses a different one
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
     const uint32_t typeIdAndVersion = getProgramId(loader).first;
-    return createAreaImage(Area::Loader, FLASH_ADDRESS, typeIdAndVersion, createProgram(loader, SIGNED_KEY_BYTES));
+    return createFlashAreaImage(Area::Loader, FLASH_ADDRESS, typeIdAndVersion, createProgram(loader, SIGNED_KEY_BYTES));
 }
 
 // Creates the content of a .all file, which contains several images.
@@ -202,7 +203,7 @@ std::string joinImages(const std::vector<std::string>& images)
     std::string file;
     for (const std::string& image : images)
         file += image;
-    return file + makeWord(calculateImageChecksum(file));
+    return file + makeBigEndianWord(calculateImageChecksum(file));
 }
 
 // Creates the content of a .dwc file, which contains programs, for adapters whose flash is not divided into areas.
@@ -210,18 +211,19 @@ std::string joinImages(const std::vector<std::string>& images)
 std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs, uint32_t programsAddress)
 {
     constexpr uint32_t NO_VERSION = 0;
-    return createAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
+    return createFlashAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
 }
 
 // Creates the content of a .awc file for adapters whose flash is not divided into areas. There, the programs follow the
 // kernel directly. So unlike a normal .awc file, this file contains the kernel and the programs.
-std::string createAwcImageForFlashWithoutAreas(uint8_t id, const std::string& version,
-                                               const std::vector<Program>& programs, uint32_t programsAddress)
+std::string createKernelAndProgramsImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
+                                         uint32_t programsAddress)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
     constexpr KeyIndex NOT_SIGNED;
     const uint32_t kernelSize = programsAddress;  // the kernel begins at address 0, and the programs follow directly
-    return createAreaImage(Area::Kernel, 0, word, createKernel(word, NOT_SIGNED, kernelSize) + joinPrograms(programs));
+    return createFlashAreaImage(Area::Kernel, 0, word,
+                                createKernelBytes(word, NOT_SIGNED, kernelSize) + joinPrograms(programs));
 }
 
 // ---- Families
@@ -303,24 +305,24 @@ std::string createDwcImage(uint16_t family, const Release& release)
 }
 
 // Creates a .all file, which contains the complete firmware of an adapter: an image for each area of its flash.
-std::string createAllFile(uint16_t family, const Release& release)
+std::string createCompleteFirmwareFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = getProgramIdBytes(family);
     if (hasFlashWithoutAreas(family))  // one image contains the complete firmware
         return joinImages(
-            {createAwcImageForFlashWithoutAreas(ids.kernel, release.version, getProgramsOfFamily(family, release))});
+            {createKernelAndProgramsImage(ids.kernel, release.version, getProgramsOfFamily(family, release))});
     const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
-    const std::string loader = ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "";
+    const std::string loader = ids.loader ? createLoaderImage(ids.loader, release.version, release.key) : "";
     const std::string programs = createDwcImage(family, release);
     const std::string bootCode =
-        release.bootVersion.empty() ? "" : createBwcImage(ids.bootBios, release.bootVersion, family);
+        release.bootVersion.empty() ? "" : createBootCodeImage(ids.bootBios, release.bootVersion, family);
     return joinImages({kernel, loader, programs, bootCode});
 }
 
 // ---- Other files
 
 // Creates the content of a .grp file, which is the firmware of an SLI-4 adapter.
-std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
+std::string createSli4FirmwareImage(uint16_t device, const std::string& version, size_t size)
 {
     const uint32_t seed = calculateDigest(version);  // a different number for each version
     const size_t bodySize = size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE;
@@ -370,7 +372,7 @@ void updateChipChecksum(std::string& file)
 }
 
 // Creates a firmware file for the FCoE chip.
-std::string createChipImage(const ChipContent& content)
+std::string createFcoeChipImage(const ChipContent& content)
 {
     constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;
     const auto size = static_cast<uint32_t>(content.size);
@@ -397,7 +399,7 @@ std::string createChipImage(const ChipContent& content)
 
 // Creates a .dpv file, which contains driver parameters. Each entry is the name and the value of a parameter, for
 // example "link-speed=8".
-std::string createDpvFile(const std::vector<std::string>& entries)
+std::string createDriverParameterFile(const std::vector<std::string>& entries)
 {
     constexpr size_t DPV_HEADER_SIZE = 64;
     std::string file(DPV_HEADER_SIZE, '\0');

@@ -1,8 +1,8 @@
 // Creates firmware files for simulated adapters. Tests and the program makeimage use these functions. Each function
 // returns the content of a file:
 //
-//     folder.write("new.all", sim::image::createAllFile(0xF100, {.version = "2.10a3"}));
-//     folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
+//     folder.write("new.all", sim::image::createCompleteFirmwareFile(0xF100, {.version = "2.10a3"}));
+//     folder.write("new.grp", sim::image::createSli4FirmwareImage(0xE200, "14.2.1.7"));
 //     folder.write("odd.dwc", sim::image::createDwcImage(0x73, "2.10a3", {{sim::ProgramType::Sli2, 0x73, "2.10a3"}}));
 #pragma once
 
@@ -35,8 +35,8 @@ std::string createPrgImage(const Program& program);  // creates a .prg file, whi
 inline constexpr size_t HEADER_SIZE = 128;
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key = {}, size_t size = 2048);
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs);
-std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size = 1024);
-std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key = {});
+std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t device, size_t size = 1024);
+std::string createLoaderImage(uint8_t id, const std::string& version, KeyIndex key = {});
 std::string joinImages(const std::vector<std::string>& images);  // creates a .all file
 
 // Some families have a flat flash. It has no areas: the kernel is at its beginning, and all programs follow from the
@@ -44,9 +44,8 @@ std::string joinImages(const std::vector<std::string>& images);  // creates a .a
 // the kernel and the programs.
 std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs,
                                                uint32_t programsAddress = 0x20000);
-std::string createAwcImageForFlashWithoutAreas(uint8_t id, const std::string& version,
-                                               const std::vector<Program>& programs,
-                                               uint32_t programsAddress = 0x20000);
+std::string createKernelAndProgramsImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
+                                         uint32_t programsAddress = 0x20000);
 
 // Tests that change bytes of a file must call this function to correct the checksum. The checksum is the last word of
 // the range that `offset` and `size` define.
@@ -72,11 +71,12 @@ Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& rel
 std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release);  // all programs that the family has
 std::string createAwcImage(uint16_t family, const Release& release);
 std::string createDwcImage(uint16_t family, const Release& release);
-std::string createAllFile(uint16_t family, const Release& release);  // the .all file contains the images of all areas
+std::string createCompleteFirmwareFile(uint16_t family,
+                                       const Release& release);  // the .all file contains the images of all areas
 
 // ---- SLI-4 adapters, whose firmware files have the extension .grp. `device` is the PCI device id of the adapter.
 
-std::string createGrpImage(uint16_t device, const std::string& version, size_t size = 4096);
+std::string createSli4FirmwareImage(uint16_t device, const std::string& version, size_t size = 4096);
 
 // ---- Converged adapters, whose firmware files have the extension .ufi
 
@@ -96,12 +96,12 @@ struct ChipContent {
     size_t size = 1024;
     bool padded = false;  // whether there are additional bytes between the image and its trailer
 };
-std::string createChipImage(const ChipContent& content);
+std::string createFcoeChipImage(const ChipContent& content);
 void updateChipChecksum(std::string& file);  // corrects the checksum after a test has changed the file
 
 // ---- Files with driver parameters, which have the extension .dpv
 
 // Each entry contains the name and the value of a parameter, for example "link-speed=8".
-std::string createDpvFile(const std::vector<std::string>& entries);
+std::string createDriverParameterFile(const std::vector<std::string>& entries);
 
 }  // namespace sim::image

@@ -52,7 +52,7 @@ static void createFolder(const fs::path& path)
         exitWithError("cannot create " + path.string() + ": " + error.message());
 }
 
-static void mountEmptyFolder(const char* path, mode_t mode)
+static void mountTmpfs(const char* path, mode_t mode)
 {
     if (mount("simhost", path, "tmpfs", MS_NOSUID | MS_NODEV, nullptr) || chmod(path, mode))
         exitWithError(std::string("cannot mount a file system in memory on ") + path);
@@ -67,7 +67,7 @@ static void mountOpenFolderAt(int folderDescriptor, const fs::path& target, unsi
 }
 
 // Sets or clears the attribute MOUNT_ATTR_RDONLY of a mounted folder. `set` or `clear` contains this attribute.
-static void changeReadOnlyAttribute(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
+static void changeReadOnlyMountAttribute(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
 {
     mount_attr attributes{.attr_set = set, .attr_clr = clear};
     if (mount_setattr(AT_FDCWD, path, flags, &attributes, sizeof attributes))
@@ -91,10 +91,10 @@ static void mountOverlay(const char* path, int original)
 
 // Creates a new folder /dev with the devices of the machine, but without its system log (/dev/log). So the host can
 // have its own system log.
-static void mountDevices()
+static void createDeviceFolder()
 {
     const int folderDescriptor = openFolder("/dev");
-    mountEmptyFolder("/dev", 0755);
+    mountTmpfs("/dev", 0755);
     for (const fs::directory_entry& entry : fs::directory_iterator(descriptorPath(folderDescriptor))) {
         const fs::path target = "/dev" / entry.path().filename();
         if (target == "/dev/log")
@@ -129,8 +129,9 @@ int createRootFolderAndOpenBuilds(const fs::path& builds)
         exitWithError("cannot open " + builds.string());
     // Makes all folders of the machine read-only on the host. The bind mounts that follow are then read-only, too. If a
     // user of the host unmounts one of these folders, the folder that appears is also read-only.
-    changeReadOnlyAttribute("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    changeReadOnlyAttribute("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
+    changeReadOnlyMountAttribute("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
+    changeReadOnlyMountAttribute("/proc", 0, 0,
+                                 MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
 
     constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";
@@ -141,7 +142,7 @@ int createRootFolderAndOpenBuilds(const fs::path& builds)
         if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
             entries.emplace_back(entry, entry.is_symlink() ? IS_LINK : openFolder(entry));
 
-    mountEmptyFolder(newRoot.c_str(), 0755);
+    mountTmpfs(newRoot.c_str(), 0755);
     // The folder /tmp is mounted in the new root, too. Without MS_UNBINDABLE, it would contain the new root again.
     if (mount(nullptr, newRoot.c_str(), nullptr, MS_UNBINDABLE, nullptr))
         exitWithError("cannot exclude the new root from other mounts");
@@ -176,7 +177,7 @@ void createWritableFolder(const fs::path& path)
     }
 }
 
-void mountHostFolders(const fs::path& project, const fs::path& builds, int writableBuilds)
+void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& builds, int writableBuilds)
 {
     // Opens all folders first, because the mounts below can hide them.
     const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
@@ -188,9 +189,9 @@ void mountHostFolders(const fs::path& project, const fs::path& builds, int writa
         originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
     }
 
-    mountDevices();
+    createDeviceFolder();
     for (const auto& folder : EMPTY_FOLDERS)
-        mountEmptyFolder(folder.path, folder.mode);
+        mountTmpfs(folder.path, folder.mode);
     for (size_t i = 0; i < originals.size(); ++i)
         mountOverlay(OVERLAY_FOLDERS[i], originals[i]);
     writeFile("/run/simhost/events", "1\n", 0644);

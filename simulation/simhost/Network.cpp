@@ -35,7 +35,7 @@ static const fs::path NETWORKS = "/run/simhost/networks";
 // nanoseconds.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
-NetworkPlace parseNetwork(const std::string& text)
+NetworkPlace parseNetworkOption(const std::string& text)
 {
     char network[64], address[64], ipv6Address[64] = "::";
     const int parts = sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, ipv6Address);
@@ -98,7 +98,7 @@ static int openNamespace(const char* path)
     return -1;
 }
 
-static void enterNamespace(int networkNamespace)
+static void enterNetworkNamespace(int networkNamespace)
 {
     if (setns(networkNamespace, CLONE_NEWNET))
         exitWithError("cannot enter a network namespace");
@@ -106,7 +106,7 @@ static void enterNamespace(int networkNamespace)
 
 // Returns the namespace of the network, or -1 if no running host is connected to a network with this name. Hosts that
 // belong to another build are ignored, so that tests of several builds can run on the same machine.
-static int findNetwork(const std::string& name)
+static int findNetworkNamespace(const std::string& name)
 {
     const fs::path program = fs::read_symlink("/proc/self/exe");
     for (const auto& process : fs::directory_iterator("/proc")) {
@@ -122,7 +122,7 @@ static int findNetwork(const std::string& name)
 }
 
 // Creates a network namespace with a bridge, and enters this namespace. Returns a descriptor of the namespace.
-static int createNetwork()
+static int createAndEnterNetworkNamespace()
 {
     if (unshare(CLONE_NEWNET))
         exitWithError("cannot create a network namespace");
@@ -133,7 +133,7 @@ static int createNetwork()
 }
 
 // Mounts the current network namespace in the folder NETWORKS, so that other hosts can find the network.
-static void mountNetworkForOtherHosts(const std::string& name)
+static void publishNetworkNamespace(const std::string& name)
 {
     fs::create_directories(NETWORKS);
     const fs::path place = NETWORKS / name;
@@ -143,19 +143,19 @@ static void mountNetworkForOtherHosts(const std::string& name)
 }
 
 // Enters the namespace of this network, and returns the namespace. Creates the network if it does not exist.
-static int enterNetwork(const std::string& name)
+static int enterOrCreateNetworkNamespace(const std::string& name)
 {
     // This lock prevents two hosts from creating the same network at the same time. All hosts of a build run the same
     // program, so they lock the file of this program.
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
-    int network = findNetwork(name);
+    int network = findNetworkNamespace(name);
     if (network < 0)
-        network = createNetwork();
-    enterNamespace(network);
+        network = createAndEnterNetworkNamespace();
+    enterNetworkNamespace(network);
     // Each host mounts the network in its own folder. So new hosts find the network as long as one of its hosts runs.
-    mountNetworkForOtherHosts(name);
+    publishNetworkNamespace(name);
     close(lock);
     return network;
 }
@@ -166,16 +166,16 @@ static int enterNetwork(const std::string& name)
 //
 // After the end of a host, its cable can still exist for many seconds, because the kernel removes network namespaces in
 // the background.
-static void reserveAddress(const NetworkPlace& place)
+static void reserveIpAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
     // The name begins with a zero byte. Linux creates no file for such a name.
     place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
     const auto waitWhile = [&](const auto& isInUse, int64_t timeLimit) {
-        const int64_t end = machineTimeNs() + timeLimit;
+        const int64_t end = readMachineMonotonicTimeNs() + timeLimit;
         while (isInUse()) {
-            if (machineTimeNs() > end)
+            if (readMachineMonotonicTimeNs() > end)
                 exitWithMessage("The network " + place.network + " already has a host with the address " +
                                 place.address + ". Choose another address, or end this host.");
             sleepOrExitOnSignal();
@@ -201,7 +201,7 @@ void startLoopbackInterface()
 
 // Waits until the kernel has noticed that the cable is connected. Packets that are sent earlier are lost, and are only
 // sent again after a second. The management library does not wait that long for a connection.
-static void waitForLink(const std::string& interface)
+static void waitUntilInterfaceIsConnected(const std::string& interface)
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq request{};
@@ -225,7 +225,7 @@ static void waitForIpv6Address(const std::string& address)
 // Returns the hardware address for a host. Hosts with the same IP address have the same hardware address. This is
 // necessary if a host ends and a new host with its IP address starts: the other hosts in the network still use the old
 // hardware address for a while.
-static std::string getHardwareAddress(const std::string& address)
+static std::string convertIpToMacAddress(const std::string& address)
 {
     uint8_t ipv4[4] = {};
     inet_pton(AF_INET, address.c_str(), ipv4);
@@ -234,33 +234,33 @@ static std::string getHardwareAddress(const std::string& address)
     return text;
 }
 
-void joinNetwork(const NetworkPlace& place)
+void connectHostToNetwork(const NetworkPlace& place)
 {
     // Normally, the kernel first checks whether another host uses the same IPv6 address, which takes a second.
     constexpr int DISABLE_CHECK = 0;
     std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << DISABLE_CHECK;
 
     const int host = openNamespace("/proc/self/ns/net");
-    const int network = enterNetwork(place.network);
-    reserveAddress(place);
+    const int network = enterOrCreateNetworkNamespace(place.network);
+    reserveIpAddress(place);
 
     // Creates the cable. Its end on the host is called "eth0". The name of its end on the bridge is
     // the address of the host.
     const std::string& bridgeEnd = place.address;
     const std::string networkFile = NETWORKS / place.network;
-    std::string commands = "link add name eth0 address " + getHardwareAddress(place.address) + " type veth peer name " +
-                           bridgeEnd + " netns " + networkFile + "\n";
+    std::string commands = "link add name eth0 address " + convertIpToMacAddress(place.address) +
+                           " type veth peer name " + bridgeEnd + " netns " + networkFile + "\n";
     commands += "address add " + place.address + "/24 dev eth0\n";
     if (place.ipv6Address != "::")
         commands += "address add " + place.ipv6Address + "/64 dev eth0 nodad\n";
     commands += "link set dev eth0 up\n";
-    enterNamespace(host);
+    enterNetworkNamespace(host);
     runIpCommands(commands);
-    enterNamespace(network);
+    enterNetworkNamespace(network);
     runIpCommands("link set dev " + bridgeEnd + " master switch up\n");
-    waitForLink(bridgeEnd);
-    enterNamespace(host);
-    waitForLink("eth0");
+    waitUntilInterfaceIsConnected(bridgeEnd);
+    enterNetworkNamespace(host);
+    waitUntilInterfaceIsConnected("eth0");
     waitForIpv6Address(place.ipv6Address);
     close(network);
     close(host);

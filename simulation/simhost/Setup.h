@@ -39,13 +39,14 @@ std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project
 int createRootFolderAndOpenBuilds(const std::filesystem::path& builds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
 // `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
-void mountHostFolders(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
+void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& builds,
+                                 int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
 // only read, the link is replaced by a folder.
 void createWritableFolder(const std::filesystem::path& path);
 
 // Creates the settings, files, groups and scripts that exist on a host with the management software.
-void installSoftware();
+void installManagementSoftware();
 
 // Sleeps for a millisecond. Ends the process if it has received SIGINT or SIGTERM. All loops that wait for other
 // processes must call this function, because these signals are blocked, and would not end simhost otherwise.
@@ -57,12 +58,12 @@ struct NetworkPlace {
     std::string address;
     std::string ipv6Address;  // "::" if the host has no IPv6 address
 };
-NetworkPlace parseNetwork(const std::string& text);
+NetworkPlace parseNetworkOption(const std::string& text);
 
 void startLoopbackInterface();  // the network interface "lo", with the address 127.0.0.1
-// Connects the host to its network. This step must come after mountHostFolders(), but before the host gets its own
-// /proc: the function searches for other hosts among all processes of the machine.
-void joinNetwork(const NetworkPlace& place);
+// Connects the host to its network. This step must come after mountFoldersOfSimulatedHost(), but before the host gets
+// its own /proc: the function searches for other hosts among all processes of the machine.
+void connectHostToNetwork(const NetworkPlace& place);
 
 // Sets the name of the host. In a network, the name consists of the network and the last number of the address, for
 // example "lab-2". Otherwise it is "simhost".
@@ -70,13 +71,13 @@ void setHostName(const NetworkPlace& place);
 
 // Returns how many times faster time runs for this process than on the machine. Returns 0 if this process does not run
 // on a simulated host with a faster clock.
-int64_t readClockSpeed();
+int64_t readHostClockSpeed();
 // Lets time on the host run `speed` times faster than on the machine. If `speed` is 0, the host uses the normal clock
 // of the machine.
 void setHostClockSpeed(int64_t speed);
 
 // Returns CLOCK_MONOTONIC of the machine in nanoseconds, even if this process runs on a host with a faster clock.
-int64_t machineTimeNs();
+int64_t readMachineMonotonicTimeNs();
 
 // Creates a file. An existing file is replaced.
 void writeFile(const std::filesystem::path& path, std::string_view content, mode_t mode);

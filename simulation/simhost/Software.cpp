@@ -86,7 +86,7 @@ void writeFile(const fs::path& path, std::string_view content, mode_t mode)
 
 // Adds the keys for signed firmware to the settings. The first key in DOWNLOAD_KEYS is left out, because all adapters
 // have this key from the start.
-static void addDownloadKeys()
+static void addKeysForSignedFirmware()
 {
     std::ofstream keys(SECRET_SETTINGS_FILE, std::ios::app);
     for (size_t i = 1; i < DOWNLOAD_KEYS.size(); ++i) {
@@ -137,7 +137,7 @@ exit 0
 
 // Returns the text of the script with this name. Each script adds a line to STARTED_SCRIPTS_FILE. Only two scripts do
 // more: start_tvxdiscovery.sh starts the discovery daemon if it has been built, and stop_vorevuzad.sh can stop it.
-static std::string createScriptText(const std::string& name)
+static std::string createScriptThatRecordsCalls(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
     if (name == "start_tvxdiscovery.sh")
@@ -150,11 +150,11 @@ static std::string createScriptText(const std::string& name)
 // Replaces the program systemctl by a script that only records its calls. Otherwise, programs on the simulated host
 // could start or stop services of the real computer. The original program in /usr/bin cannot be removed. Therefore the
 // script is in a new folder, which comes first in PATH.
-static void replaceSystemctl()
+static void replaceSystemctlByScript()
 {
     const fs::path folder = "/opt/simhost/bin";
     fs::create_directories(folder);
-    writeFile(folder / "systemctl", createScriptText("systemctl"), 0755);
+    writeFile(folder / "systemctl", createScriptThatRecordsCalls("systemctl"), 0755);
     const char* path = getenv("PATH");
     const std::string newPath = folder.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin");
     setenv("PATH", newPath.c_str(), true);
@@ -170,25 +170,25 @@ static void installThirdPartySoftware()
     fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
     // The command "esxcfg-module -g MODULE" prints the options with which a driver is loaded.
     writeFile("/usr/local/sbin/esxcfg-module",
-              createScriptText("esxcfg-module") +
+              createScriptThatRecordsCalls("esxcfg-module") +
                   R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
                   "\n",
               0755);
 }
 
-void installSoftware()
+void installManagementSoftware()
 {
     for (const char* path : DIRECTORIES)
         createWritableFolder(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
-    addDownloadKeys();
+    addKeysForSignedFirmware();
     writeFile("/etc/hba.conf", std::string("simulated ") + BUILD_DIR + "/lib/libsimhba.so\n", 0644);
 
     writeFile(STARTED_SCRIPTS_FILE, "", 0666);
     for (const char* script : SCRIPTS)
-        writeFile(fs::path(INSTALL_DIR) / script, createScriptText(fs::path(script).filename()), 0755);
-    replaceSystemctl();
+        writeFile(fs::path(INSTALL_DIR) / script, createScriptThatRecordsCalls(fs::path(script).filename()), 0755);
+    replaceSystemctlByScript();
     installThirdPartySoftware();
     addGroups();
 }

@@ -22,7 +22,7 @@ static int64_t readClock(clockid_t clock)
     return toNanoseconds(time);
 }
 
-int64_t machineTimeNs()
+int64_t readMachineMonotonicTimeNs()
 {
     // The kernel is called directly, because clock_gettime() returns the time of the simulated host (see
     // simulation/clock).
@@ -31,7 +31,7 @@ int64_t machineTimeNs()
     return toNanoseconds(time);
 }
 
-int64_t readClockSpeed()
+int64_t readHostClockSpeed()
 {
     HostClock clock{};
     std::ifstream(HOST_CLOCK_FILE, std::ios::binary).read(reinterpret_cast<char*>(&clock), sizeof clock);
@@ -48,7 +48,7 @@ void setHostClockSpeed(int64_t speed)
         return;
     // At first, the new clock shows the same time as the clock of this process. So if this process runs on another
     // simulated host, both hosts have the same time.
-    const HostClock clock{speed, machineTimeNs(), readClock(CLOCK_MONOTONIC), readClock(CLOCK_REALTIME)};
+    const HostClock clock{speed, readMachineMonotonicTimeNs(), readClock(CLOCK_MONOTONIC), readClock(CLOCK_REALTIME)};
     writeFile(HOST_CLOCK_FILE, {reinterpret_cast<const char*>(&clock), sizeof clock}, 0644);
     const std::string library = std::string(BUILD_DIR) + "/lib/libsimclock.so";
     if (access(library.c_str(), R_OK))

@@ -192,14 +192,14 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     const int writableBuilds = sim::createRootFolderAndOpenBuilds(builds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
-    const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);
+    const int64_t speed = options.speed.empty() ? sim::readHostClockSpeed() : parseSpeed(options.speed);
 
-    sim::mountHostFolders(project, builds, writableBuilds);
+    sim::mountFoldersOfSimulatedHost(project, builds, writableBuilds);
     sim::startLoopbackInterface();
     sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {
-        networkPlace = sim::parseNetwork(options.network);
-        sim::joinNetwork(networkPlace);
+        networkPlace = sim::parseNetworkOption(options.network);
+        sim::connectHostToNetwork(networkPlace);
     }
     // The new /proc contains only the processes of this host. The old /proc must be unmounted first, because its links
     // lead to the folders of the machine.
@@ -207,7 +207,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
         exitWithError("cannot mount /proc");
 
     sim::setHostName(networkPlace);
-    sim::installSoftware();
+    sim::installManagementSoftware();
     sim::setHostClockSpeed(speed);
     createAdapters(options.scenario, scenarioFolder);
     // The current folder is still a folder of the real computer. This call changes to the folder that has the same path

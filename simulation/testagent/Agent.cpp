@@ -12,7 +12,7 @@
 
 namespace agent {
 
-std::mutex& agentMutex()
+std::mutex& mutexOfTestAgent()
 {
     static std::mutex lock;
     return lock;
@@ -68,7 +68,7 @@ static void convertHeaderByteOrder(Bytes& message, size_t size)
 
 // Checks whether secure management allows the request. If the request is allowed, the security data are normally
 // removed from the message. A few kinds of requests keep them.
-static RM_STATUS checkSecurity(Bytes& message)
+static RM_STATUS checkAndRemoveSecurityData(Bytes& message)
 {
     const size_t headerSize = Request(message).headerSize();
     // SM_EnforceSecurityServer() expects the header in the byte order of this host.
@@ -82,7 +82,7 @@ static RM_STATUS checkSecurity(Bytes& message)
 }
 
 // Returns the vendor byte (see Message.h) by which a reply reports that secure management has refused the request.
-static uint8_t getVendorByte(RM_STATUS refusal)
+static uint8_t convertSecurityStatusToVendorByte(RM_STATUS refusal)
 {
     constexpr uint8_t WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
     switch (refusal) {
@@ -103,7 +103,7 @@ static Reply callHandler(const Request& request, RM_STATUS securityStatus)
     const auto handler = handlers().find(request.opcode());
     // Secure management comes first. Overriding handlers come before the normal handler of the opcode.
     if (securityStatus != RM_STATUS_OK)
-        reply.refuse(VENDOR_SPECIFIC, 0, getVendorByte(securityStatus));
+        reply.refuse(VENDOR_SPECIFIC, 0, convertSecurityStatusToVendorByte(securityStatus));
     else if (tryOverridingHandlers(request, reply))
         return reply;  // for example, the request was for a converged adapter
     else if (handler == handlers().end())
@@ -130,13 +130,13 @@ static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
         return *opcodeOrders.fixedReply;
     if (opcodeOrders.refusal)
         return createRefusal(Request(std::move(message)), *opcodeOrders.refusal).message();
-    const RM_STATUS securityStatus = checkSecurity(message);
+    const RM_STATUS securityStatus = checkAndRemoveSecurityData(message);
     return callHandler(Request(std::move(message)), securityStatus).message();
 }
 
 // Returns the orders that apply to the current request. Some orders begin or end after a number of requests with the
 // same opcode, so the function also counts the request.
-static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
+static OpcodeOrders countRequestAndGetOrdersFromTest(uint16_t opcode)
 {
     OpcodeOrders& opcodeOrders = getTestOrders().opcodes[opcode];
     if (opcodeOrders.normalRepliesLeft > 0) {
@@ -152,7 +152,7 @@ static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
 }
 
 // Records the opcodes of all requests, but only the last complete messages, because they need much more memory.
-static void recordRequest(const Bytes& message)
+static void recordReceivedRequest(const Bytes& message)
 {
     constexpr size_t MAX_MESSAGES = 1000;
     getTestOrders().receivedOpcodes.push_back(Request(message).opcode());
@@ -165,9 +165,9 @@ static void recordRequest(const Bytes& message)
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
 {
     constexpr uint8_t FILL_BYTE = 0xEE;
-    std::unique_lock lock(agentMutex());
-    recordRequest(message);
-    OpcodeOrders opcodeOrders = countRequestAndGetOrders(Request(message).opcode());
+    std::unique_lock lock(mutexOfTestAgent());
+    recordReceivedRequest(message);
+    OpcodeOrders opcodeOrders = countRequestAndGetOrdersFromTest(Request(message).opcode());
     // A test can let the agent ignore only requests that contain the name of a certain port.
     if (opcodeOrders.silentPort) {
         const bool containsPort = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();

@@ -16,7 +16,7 @@ constexpr uint16_t CONTROL_PORT = 23335;    // for the orders of tests, see Orde
 
 // Returns the lock that protects the orders of the test and the data of the handlers. The lock is held while a handler
 // runs, and while an order is carried out.
-std::mutex& agentMutex();
+std::mutex& mutexOfTestAgent();
 
 // Creates the reply to a message, and passes the reply to `send`. Depending on the orders of the test, this happens at
 // once, later from another thread, or not at all.
@@ -28,6 +28,6 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
 void startPlainTcpPort();
 // Starts a thread that reads the orders of tests on CONTROL_PORT, one line for each connection, and replies to them.
 // The thread runs until the process ends.
-void startControlTcpPort();
+void startTcpPortForTestCommands();
 
 }  // namespace agent

@@ -1,8 +1,8 @@
 // The agent has one handler for each opcode. A handler is registered in the file that implements it:
 //
 //     // Request 0x151 checks whether a port exists.
-//     static void queryPort(const Request& request, Reply& reply) { ... }
-//     static const Handler query(0x151, queryPort);
+//     static void checkPortExistsAndWorks(const Request& request, Reply& reply) { ... }
+//     static const Handler query(0x151, checkPortExistsAndWorks);
 //
 // Handlers read the adapters of the agent's own host, through the local functions of the management library. Only one
 // handler runs at a time.

@@ -38,7 +38,7 @@ int main(int, char** arguments)
     if (status != OOB_OK)
         return 1;
     agent::startPlainTcpPort();
-    agent::startControlTcpPort();
+    agent::startTcpPortForTestCommands();
     if (arguments[1])
         dprintf(atoi(arguments[1]), "ready\n");
 

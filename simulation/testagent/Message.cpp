@@ -77,7 +77,7 @@ Bytes Request::bytesFrom(size_t offset) const
     return {m_message.begin() + ptrdiff_t(from), m_message.end()};
 }
 
-Bytes Request::paddedBytes(size_t offset, size_t size) const
+Bytes Request::zeroPaddedBytes(size_t offset, size_t size) const
 {
     Bytes bytes = bytesFrom(offset);
     bytes.resize(size);

@@ -54,7 +54,7 @@ public:
     HBA_NAME name(size_t offset) const;
     std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at the first NUL or after `width` bytes
     Bytes bytesFrom(size_t offset) const;
-    Bytes paddedBytes(size_t offset, size_t size) const;  // bytes after the end of the message are 0
+    Bytes zeroPaddedBytes(size_t offset, size_t size) const;  // bytes after the end of the message are 0
 
     const Bytes& message() const { return m_message; }
 

@@ -35,7 +35,7 @@ static T read(std::istream& in)
     return value;
 }
 
-static uint32_t readHex(std::istream& in)
+static uint32_t readHexNumber(std::istream& in)
 {
     uint32_t value = 0;
     in >> std::hex >> value >> std::dec;
@@ -63,10 +63,10 @@ static HBA_NAME readPortName(std::istream& in)
 // VENDOR_SPECIFIC). A position in the reply, and the word to write there, can follow.
 static Refusal readRefusal(std::istream& in)
 {
-    Refusal refusal{uint8_t(readHex(in)), uint8_t(readHex(in)), uint8_t(readHex(in))};
+    Refusal refusal{uint8_t(readHexNumber(in)), uint8_t(readHexNumber(in)), uint8_t(readHexNumber(in))};
     if (!in.eof() && !(in >> std::ws).eof()) {
         refusal.position = read<size_t>(in);
-        refusal.word = readHex(in);
+        refusal.word = readHexNumber(in);
     }
     return refusal;
 }
@@ -81,7 +81,7 @@ static void clearReceivedRequests()
 
 // Carries out an order of a test that is not for a single opcode. Orders.h describes these orders. Returns false if
 // `word` is no such order.
-static bool executeTestOrderForAgent(const std::string& word, std::istream& in)
+static bool executeGeneralTestCommand(const std::string& word, std::istream& in)
 {
     if (word == "slow")
         getTestOrders().delayMs = read<int>(in);
@@ -118,7 +118,7 @@ static bool executeTestOrderForAgent(const std::string& word, std::istream& in)
 // `word` is no such order.
 static bool executeTestOrderForOpcode(const std::string& word, std::istream& in)
 {
-    OpcodeOrders& opcode = getTestOrders().opcodes[uint16_t(readHex(in))];
+    OpcodeOrders& opcode = getTestOrders().opcodes[uint16_t(readHexNumber(in))];
     if (word == "silent") {
         opcode.isSilent = true;
         if (!in.eof())
@@ -140,7 +140,7 @@ static bool executeTestOrderForOpcode(const std::string& word, std::istream& in)
     return true;
 }
 
-std::string executeTestOrder(const std::string& line)
+std::string executeTestCommand(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
@@ -149,7 +149,7 @@ std::string executeTestOrder(const std::string& line)
         std::getline(in >> std::ws, argument);
         return command->second(argument);
     }
-    const bool isValid = executeTestOrderForAgent(word, in) || executeTestOrderForOpcode(word, in);
+    const bool isValid = executeGeneralTestCommand(word, in) || executeTestOrderForOpcode(word, in);
     return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
 }
 

@@ -117,8 +117,8 @@ struct Orders {
     std::vector<uint16_t> receivedOpcodes;
 };
 
-// Returns the orders that the test has sent. The caller must hold agentMutex(). The agent already holds this lock while
-// it calls a Handler or the function of a ControlCommand.
+// Returns the orders that the test has sent. The caller must hold mutexOfTestAgent(). The agent already holds this lock
+// while it calls a Handler or the function of a ControlCommand.
 Orders& getTestOrders();
 
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
@@ -126,7 +126,7 @@ inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid,
 
 // Registers the function that carries out a command, for example "property PATH". `word` is the first word of the
 // command, and `argument` is the rest of its line. The function returns the text of the reply. For an order, this is
-// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeTestOrder()
+// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeTestCommand()
 // carries them out itself.
 using ControlFunction = std::string (*)(const std::string& argument);
 struct ControlCommand {
@@ -135,6 +135,6 @@ struct ControlCommand {
 
 // Carries out a command, which is one line of text. Returns the reply to a query, DONE_REPLY for an order, or
 // FAILED_REPLY if the line is not valid.
-std::string executeTestOrder(const std::string& line);
+std::string executeTestCommand(const std::string& line);
 
 }  // namespace agent

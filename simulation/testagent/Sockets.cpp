@@ -69,7 +69,7 @@ static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 // length.
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
-    std::unique_lock lock(agentMutex());
+    std::unique_lock lock(mutexOfTestAgent());
     // A test can let the agent close the connection in the middle of a reply, or announce a wrong length.
     const std::optional<size_t> closeAfter = getTestOrders().closeAfterBytes;
     storeNumber(frame, LENGTH_OFFSET, getTestOrders().announcedLength.value_or(uint32_t(reply.size())));
@@ -81,7 +81,7 @@ static void sendFrame(const Connection& connection, Bytes frame, const Bytes& re
         shutdown(connection->get(), SHUT_RDWR);
 }
 
-static void replyToFrames(const Connection& connection)
+static void receiveAndReplyToRequests(const Connection& connection)
 {
     Bytes header(FRAME_HEADER_SIZE);
     while (receiveAll(connection, header)) {
@@ -94,7 +94,7 @@ static void replyToFrames(const Connection& connection)
 
 void startPlainTcpPort()
 {
-    serveConnections(PLAIN_PORT, replyToFrames);
+    serveConnections(PLAIN_PORT, receiveAndReplyToRequests);
 }
 
 // ---- Control port: the TCP port for the orders of tests.
@@ -107,12 +107,12 @@ static void receiveAndExecuteTestOrder(const Connection& connection)
     // The order is complete when the sender has closed its direction of the connection.
     for (ssize_t size; (size = recv(connection->get(), part, sizeof part, 0)) > 0;)
         line.append(part, size_t(size));
-    std::lock_guard lock(agentMutex());
-    const std::string result = executeTestOrder(line);
+    std::lock_guard lock(mutexOfTestAgent());
+    const std::string result = executeTestCommand(line);
     sendBytes(connection, result.data(), result.size());
 }
 
-void startControlTcpPort()
+void startTcpPortForTestCommands()
 {
     serveConnections(CONTROL_PORT, receiveAndExecuteTestOrder);
 }

@@ -10,11 +10,11 @@
 #include "simulation/testing/TestAccounts.h"
 
 // Writes a new WWPN into the flash of the port. The port uses this name after the next load of the driver.
-inline void renamePort(const sim::Port& port, uint64_t wwpn)
+inline void changeWwpnInFlash(const sim::Port& port, uint64_t wwpn)
 {
     sim::NvParameters names{.wwnn = {0x20, 0, 1}};
     storeBe(names.wwpn, wwpn);
-    sim::writeFlashNames(port, names);
+    sim::writePortNamesToFlash(port, names);
 }
 
 // Simulates that somebody pulls the adapter and plugs it in again: the port appears at a

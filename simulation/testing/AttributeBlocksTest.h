@@ -83,7 +83,7 @@ protected:
     using Builder = PortAttributeBlock::Builder;
     static constexpr size_t BUFFER_SIZE = 4096;
 
-    AttributeBlocksTest() { startLocalAdapters(); }
+    AttributeBlocksTest() { initializeLocalAdapters(); }
 
     template <typename Build>
     static Block buildBlock(Build builder, const sim::Port& port, size_t bufferSize = BUFFER_SIZE)

@@ -72,7 +72,7 @@ std::string captureLog(uint32_t traceFlags, Function function)
 
 // Returns an order for the test agent: it accepts requests with this opcode, and sends this payload (in hexadecimal
 // digits) in its reply.
-inline std::string formatAcceptOrder(const std::string& opcode, const std::string& payload)
+inline std::string formatOrderToReplyWithPayload(const std::string& opcode, const std::string& payload)
 {
     // The header of a reply begins with the revision 2, the type 0x0A10 and the options 0x20. Then follow the command
     // "accept" (0x8002) and the maximum size 0x4000. The remaining 92 bytes of the header are 0.

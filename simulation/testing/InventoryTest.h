@@ -27,7 +27,7 @@ protected:
     // Builds the inventory, in the same way as the start of the library does.
     void startInventory()
     {
-        startLocalAdapters();
+        initializeLocalAdapters();
         ASSERT_EQ(inventory.InitCNAMgmt(0), 0);
     }
 

@@ -24,7 +24,7 @@ Java Java::createLong(int64_t number)
     return createBoxedNumber("java/lang/Long", "(J)V", jlong{number});
 }
 
-Java Java::createDouble(double number)
+Java Java::createJavaDouble(double number)
 {
     return createBoxedNumber("java/lang/Double", "(D)V", number);
 }
@@ -125,7 +125,7 @@ double Java::floatingPointNumber() const
 
 std::string Java::text() const
 {
-    return JavaVm().readString(JavaVm::callJavaHelper("asText", {*this}).object());
+    return JavaVm().convertToCppString(JavaVm::callJavaHelper("asText", {*this}).object());
 }
 
 std::vector<uint8_t> Java::bytes() const

@@ -34,7 +34,7 @@ public:
     Java(std::nullptr_t = nullptr) {}
     template <typename Number, typename = std::enable_if_t<std::is_arithmetic_v<Number> || std::is_enum_v<Number>>>
     Java(Number number)
-        : Java(std::is_floating_point_v<Number> ? createDouble(static_cast<double>(number))
+        : Java(std::is_floating_point_v<Number> ? createJavaDouble(static_cast<double>(number))
                                                 : createLong(static_cast<int64_t>(number)))
     {
     }
@@ -78,7 +78,7 @@ public:
 private:
     friend class JavaVm;
     static Java createLong(int64_t number);
-    static Java createDouble(double number);
+    static Java createJavaDouble(double number);
 
     std::shared_ptr<_jobject> m_object;
 };
@@ -127,10 +127,11 @@ struct FrontEnd {
         std::string name;
         bool found;
     };
-    static std::vector<LookUp> getJavaLookUpsOfLastNative();  // all look-ups by the native method that was called last
+    static std::vector<LookUp>
+    getJavaLookUpsOfLastNativeMethod();  // all look-ups by the native method that was called last
     // Hides this class or method from the native method that is called next, so that its look-up fails. A method name
     // without a signature hides all overloads.
-    static void hideFromNextNative(const std::string& name);
+    static void hideNameFromNextNativeMethod(const std::string& name);
 
     // Returns the warnings that the Java VM has printed about wrong use of JNI since the last call of this function,
     // for example about an exception that a native method did not check, or about too many local references.

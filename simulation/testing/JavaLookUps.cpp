@@ -25,7 +25,7 @@ thread_local std::vector<FrontEnd::LookUp> lookUpsOfLastNative;
 // Returns whether the code at this address belongs to a native method that a test has called. Libraries of the JDK and
 // the test itself also look up Java classes and methods, but these look-ups are not recorded. The test itself makes its
 // look-ups while `isRecording` is false.
-bool isCalledFromNative(const void* caller)
+bool isCalledFromNativeMethod(const void* caller)
 {
     if (!isRecording)
         return false;
@@ -38,7 +38,7 @@ bool isCalledFromNative(const void* caller)
 // example "Wwn.getWwnByte(I)B". `name` is the name that the Java VM expects, for example "getWwnByte". For a class,
 // both names are the same.
 template <typename Find>
-auto findAndRecord(const std::string& fullName, const char* name, Find find)
+auto lookUpJavaNameAndRecordResult(const std::string& fullName, const char* name, Find find)
 {
     // A test can hide a method by its name with or without the signature, which begins with "(".
     const bool isHidden = fullName == hiddenName || fullName.starts_with(hiddenName + "(");
@@ -56,23 +56,23 @@ std::string getClassName(jclass type)
     return text.substr(1, text.size() - 2);  // removes the first and the last character of "LWwn;"
 }
 
-jclass JNICALL findClass(JNIEnv* env, const char* name)
+jclass JNICALL findJavaClass(JNIEnv* env, const char* name)
 {
     const auto find = [&](const char* requestedName) { return vmFunctions->FindClass(env, requestedName); };
-    if (!isCalledFromNative(__builtin_return_address(0)))
+    if (!isCalledFromNativeMethod(__builtin_return_address(0)))
         return find(name);
     const char* const recordedName = name;  // the name of a class is recorded as it is
-    return findAndRecord(recordedName, name, find);
+    return lookUpJavaNameAndRecordResult(recordedName, name, find);
 }
 
-jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
+jmethodID JNICALL findJavaMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
 {
     const auto find = [&](const char* requestedName) {
         return vmFunctions->GetMethodID(env, type, requestedName, signature);
     };
-    if (!type || !isCalledFromNative(__builtin_return_address(0)))
+    if (!type || !isCalledFromNativeMethod(__builtin_return_address(0)))
         return find(name);
-    return findAndRecord(getClassName(type) + "." + name + signature, name, find);
+    return lookUpJavaNameAndRecordResult(getClassName(type) + "." + name + signature, name, find);
 }
 
 }  // namespace
@@ -83,8 +83,8 @@ void JavaLookUpRecorder::install(JavaVM* vm)
         jvmti->GetJNIFunctionTable(&vmFunctions) != JVMTI_ERROR_NONE)
         throw std::runtime_error("the Java VM does not show its functions");
     jniNativeInterface functions = *vmFunctions;
-    functions.FindClass = findClass;
-    functions.GetMethodID = findMethod;
+    functions.FindClass = findJavaClass;
+    functions.GetMethodID = findJavaMethod;
     jvmti->SetJNIFunctionTable(&functions);
 }
 
@@ -98,15 +98,15 @@ JavaLookUpRecorder::JavaLookUpRecorder()
 JavaLookUpRecorder::~JavaLookUpRecorder()
 {
     isRecording = false;
-    hiddenName.clear();  // hideFromNextNative() hides a name only from one native method
+    hiddenName.clear();  // hideNameFromNextNativeMethod() hides a name only from one native method
 }
 
-std::vector<FrontEnd::LookUp> FrontEnd::getJavaLookUpsOfLastNative()
+std::vector<FrontEnd::LookUp> FrontEnd::getJavaLookUpsOfLastNativeMethod()
 {
     return lookUpsOfLastNative;
 }
 
-void FrontEnd::hideFromNextNative(const std::string& name)
+void FrontEnd::hideNameFromNextNativeMethod(const std::string& name)
 {
     hiddenName = name;
 }

@@ -33,14 +33,14 @@ struct JniWarnings {
     std::string text;
 };
 
-JniWarnings& jniWarnings()
+JniWarnings& recordedJniWarnings()
 {
     static auto& all = *new JniWarnings;  // never destroyed, because some threads still run after the end of main()
     return all;
 }
 
 // The VM calls this function instead of vfprintf(), to print warnings about wrong use of JNI.
-jint JNICALL recordVmOutput(FILE*, const char* format, va_list arguments)
+jint JNICALL printAndRecordJniWarning(FILE*, const char* format, va_list arguments)
 {
     char text[2048];
     const int length = vsnprintf(text, sizeof text, format, arguments);
@@ -50,8 +50,8 @@ jint JNICALL recordVmOutput(FILE*, const char* format, va_list arguments)
     // the rest, without this function. A native method may call ExceptionDescribe(), so this is no warning.
     if (message == "Exception " || message.starts_with("in thread \""))
         return length;
-    const std::lock_guard guard(jniWarnings().lock);
-    jniWarnings().text += text;
+    const std::lock_guard guard(recordedJniWarnings().lock);
+    recordedJniWarnings().text += text;
     return length;
 }
 
@@ -67,7 +67,7 @@ JavaVM* startVm(bool checksJni)
     addOption("-XX:+UseSerialGC");              // this garbage collector needs the fewest threads
     addOption("-XX:-UsePerfData");              // creates no file with performance data in /tmp
     addOption("-Xlog:disable");
-    addOption("vfprintf", reinterpret_cast<void*>(recordVmOutput));
+    addOption("vfprintf", reinterpret_cast<void*>(printAndRecordJniWarning));
     if (checksJni) {
         addOption("-Xcheck:jni");
         addOption("-XX:TieredStopAtLevel=1");  // saves time: uses only the fast compiler of the VM
@@ -115,8 +115,8 @@ JNIEnv* FrontEnd::getJniEnvironment()
 
 std::string FrontEnd::takeJniWarnings()
 {
-    const std::lock_guard guard(jniWarnings().lock);
-    return std::exchange(jniWarnings().text, "");
+    const std::lock_guard guard(recordedJniWarnings().lock);
+    return std::exchange(recordedJniWarnings().text, "");
 }
 
 JavaVm::JavaVm() : m_env(FrontEnd::getJniEnvironment())
@@ -133,7 +133,7 @@ void JavaVm::rethrowJavaException() const
     const jthrowable thrown = m_env->ExceptionOccurred();
     m_env->ExceptionClear();
     const jmethodID toString = m_env->GetMethodID(m_env->GetObjectClass(thrown), "toString", "()Ljava/lang/String;");
-    throw std::runtime_error(readString(keepResult(m_env->CallObjectMethod(thrown, toString)).object()));
+    throw std::runtime_error(convertToCppString(keepResult(m_env->CallObjectMethod(thrown, toString)).object()));
 }
 
 Java JavaVm::keepResult(jobject result) const
@@ -147,7 +147,7 @@ Java JavaVm::keepResult(jobject result) const
     return kept;
 }
 
-std::string JavaVm::readString(jobject string) const
+std::string JavaVm::convertToCppString(jobject string) const
 {
     const char* characters = m_env->GetStringUTFChars(static_cast<jstring>(string), nullptr);
     const std::string text = characters;

@@ -21,7 +21,7 @@ public:
     // has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
     Java keepResult(jobject result) const;
     void rethrowJavaException() const;
-    std::string readString(jobject string) const;
+    std::string convertToCppString(jobject string) const;
 
     // Calls a static method of the Java class TestAccess, which contains the helpers of Java.cpp that are written in
     // Java (see simulation/frontend). The method receives the arguments of both lists.
@@ -32,7 +32,7 @@ private:
 };
 
 // While this object exists, it records the Java classes and methods that native methods look up in the current thread.
-// The native methods do not find the class or method that FrontEnd::hideFromNextNative() has hidden.
+// The native methods do not find the class or method that FrontEnd::hideNameFromNextNativeMethod() has hidden.
 class JavaLookUpRecorder {
 public:
     JavaLookUpRecorder();

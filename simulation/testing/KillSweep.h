@@ -2,7 +2,7 @@
 // that can change an adapter. Then it repeats the operation twice for each of these calls, and kills the process
 // immediately before the call, and immediately after the call has taken effect.
 //
-//     sim::testWithEachCallKilled({
+//     sim::testWithProcessKilledAtEachCall({
 //         .operation = [&] { return RM_ResetHBA(LOCAL_HOST, name); },
 //         .check = [&](const sim::Outcome&) {
 //             EXPECT_TRUE(isOnline(port));
@@ -63,7 +63,7 @@ namespace sweeping {
 
 // Prepares a run of the operation: removes the file of pending port names, and the marks that earlier runs have left on
 // ports (see common/locks/SemaphoresMarks.h). Then calls the prepare function of the plan.
-inline void resetMarksAndPrepareRun(const SweepPlan& plan)
+inline void resetPortMarksAndPrepareOperation(const SweepPlan& plan)
 {
     for (int i = 0; i < Store::get()->portCount(); ++i) {
         const int board = Store::get()->port(i)->board;
@@ -79,7 +79,7 @@ inline void resetMarksAndPrepareRun(const SweepPlan& plan)
 
 // Runs the operation in a new process. Returns the status of the operation, or std::nullopt if the process was killed.
 // The fault is injected after the start of the library, and only later calls are counted.
-inline std::optional<uint32_t> runOperation(const SweepPlan& plan, const std::optional<Fault>& fault)
+inline std::optional<uint32_t> runOperationInNewProcess(const SweepPlan& plan, const std::optional<Fault>& fault)
 {
     static auto* const status = static_cast<uint32_t*>(
         mmap(nullptr, sizeof(uint32_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
@@ -110,18 +110,19 @@ inline uint32_t readAttributes(int board)
 // Runs the operation of the plan again, kills its process at the call of this repetition, and then runs the check of
 // the plan. Returns false without a check if the operation did not make this call. For example, an operation that polls
 // can need fewer polls than before.
-inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Repetition& repetition, Kill kill)
+inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards,
+                                         const Repetition& repetition, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(repetition));
-    resetMarksAndPrepareRun(plan);
+    resetPortMarksAndPrepareOperation(plan);
     const Fault fault{.board = repetition.call.board,
                       .call = repetition.call.name.c_str(),
                       .command = repetition.call.command,
                       .skip = repetition.callsBefore,
                       .kill = kill};
-    const bool wasKilled = !runOperation(plan, fault).has_value();
+    const bool wasKilled = !runOperationInNewProcess(plan, fault).has_value();
     if (!wasKilled) {
-        EXPECT_GT(std::ranges::count(getCallsSinceReset(), repetition.call), 0)
+        EXPECT_GT(std::ranges::count(listRecordedCalls(), repetition.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
@@ -142,17 +143,17 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 // Runs a kill sweep: repeats the operation twice for each call with which it can change an adapter. The first time, its
 // process is killed before the call, and the second time after it. Then the check runs. Returns how often the check has
 // run. The test fails if the check has never run.
-inline size_t testWithEachCallKilled(SweepPlan plan)
+inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.sampleAbove = std::min(plan.sampleAbove, MAX_SIMILAR_CALLS);
 
     SweepPlan recording = plan;
-    recording.prepare = [&] { sweeping::resetMarksAndPrepareRun(plan); };
-    recording.operation = [&] { return sweeping::runOperation(plan, {}).value_or(UINT32_MAX); };
+    recording.prepare = [&] { sweeping::resetPortMarksAndPrepareOperation(plan); };
+    recording.operation = [&] { return sweeping::runOperationInNewProcess(plan, {}).value_or(UINT32_MAX); };
     recording.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
     AdapterCalls adapters;
-    const std::vector<sweeping::Repetition> repetitions = sweeping::planRepetitions(recording, adapters);
+    const std::vector<sweeping::Repetition> repetitions = sweeping::runOperationAndPlanRepetitions(recording, adapters);
 
     std::set<int> boards;
     for (const sweeping::Repetition& repetition : repetitions)
@@ -161,7 +162,7 @@ inline size_t testWithEachCallKilled(SweepPlan plan)
     size_t checked = 0;
     for (const sweeping::Repetition& repetition : repetitions)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
-            checked += sweeping::runWithKill(plan, boards, repetition, kill);
+            checked += sweeping::runWithKilledProcessAndCheck(plan, boards, repetition, kill);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }

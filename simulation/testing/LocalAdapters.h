@@ -16,28 +16,28 @@
 #include "simulation/testing/AdapterTest.h"
 
 // Returns the number of boards. Can be called again in the same process, to read adapters that have changed.
-inline int startLocalAdapters()
+inline int initializeLocalAdapters()
 {
     if (loadHbaLibrary() != RM_STATUS_OK)
         return 0;
     RizResetBoardMap();
     // Releases all semaphores. So the board map and the inventory are built without semaphores, like in a new process.
-    fillSemaphoreTable({});
+    openSemaphoresOfPorts({});
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
     gHostEndian = 0;
-    const int count = enumerateAdapters();
+    const int count = readAndCountAdapters();
     RizInitBoardMap(count);
     createHbaSemaphore();
-    UncutWork::allowNewWork();
+    UncutWork::allowNewUninterruptibleWork();
     return count;
 }
 
-// The fixture of tests that need startLocalAdapters(). The calls that this function makes are not counted.
+// The fixture of tests that need initializeLocalAdapters(). The calls that this function makes are not counted.
 class StartedAdapterTest : public AdapterTest {
 protected:
     StartedAdapterTest()
     {
-        startLocalAdapters();
+        initializeLocalAdapters();
         sim::resetCallCounts();
     }
 };

@@ -68,7 +68,7 @@ protected:
 // Returns a record in which each byte is 0x55. After a call, members that still have the value
 // UNTOUCHED were not changed.
 template <typename Record>
-Record createUntouchedRecord()
+Record createRecordFilledWith0x55()
 {
     Record record;
     memset(static_cast<void*>(&record), 0x55, sizeof record);

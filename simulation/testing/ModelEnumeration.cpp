@@ -19,9 +19,9 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         if (!readsControllersBeforePorts)  // a test wants to read ports without the properties of their controller
             continue;
         adapter.GetProps();
-        // GetProps() has found the generation in the description of the adapter. But only SetGenerationByDevice() sets
-        // m_bMorvane, which is true for adapters of generation 4. It runs when the functions are read, and does nothing
-        // if the generation is known.
+        // GetProps() has found the generation in the description of the adapter. But only
+        // SetAdapterGenerationByDeviceId() sets m_bMorvane, which is true for adapters of generation 4. It runs when
+        // the functions are read, and does nothing if the generation is known.
         adapter.m_bGenerationKnown = false;
         adapter.m_LastPropsTime = 0;  // lets the next refresh read changes that a test has made in the tree
     }
@@ -40,8 +40,8 @@ static HBA_NAME parseWwn(std::string_view text)
 
 // Stores the properties of a 10GBASE-T port. The library expects each property at a fixed index of the array
 // m_Properties. Most of these indexes have no name.
-static void copyTwistedPairProperties(CnaPort& port, const Mal10GBaseTAttributes& phy,
-                                      const Mal10GBaseTStatistics& counters)
+static void copyTwistedPairPropertiesToPort(CnaPort& port, const Mal10GBaseTAttributes& phy,
+                                            const Mal10GBaseTStatistics& counters)
 {
     constexpr uint32_t IS_TWISTED_PAIR = 1;
     auto& words = port.m_Properties;
@@ -92,7 +92,7 @@ RM_STATUS CnaPort::GetProps()
     m_Properties[PORT_WORD_SPEED_MODE] = speeds.mode;
     m_Properties[PORT_WORD_CABLE_LENGTH] = speeds.DACCableLength;
     if (isTwistedPair)
-        copyTwistedPairProperties(*this, phy, counters);
+        copyTwistedPairPropertiesToPort(*this, phy, counters);
     return RM_STATUS_OK;
 }
 
@@ -109,8 +109,8 @@ RM_STATUS NIC::GetProps(bool)
     // CnaAdapter::Init() needs this number to find the port of the function. Afterwards, the number does not change.
     if (!m_pAdapter->m_bAdapterInit)
         m_PortNumber = nic.PortNumber;
-    CopyPciDriverAndVnic(nic.pci, nic.pciConfig, nic.driver, nic.vnic);
-    CopyAddresses(nic.MACAddress, nic.PermanentMACAddress);
+    CopyPciDriverAndVnicFrom(nic.pci, nic.pciConfig, nic.driver, nic.vnic);
+    CopyMacAddressesFrom(nic.MACAddress, nic.PermanentMACAddress);
     m_LogicalLinkStatus = parseLinkStatus(nic.LogicalLinkStatus);
     m_MaxMTUSize = nic.MaxMTUSize;
     m_CurrentMTUSize = nic.MTUSize;

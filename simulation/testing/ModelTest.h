@@ -34,7 +34,7 @@ protected:
     // not recorded.
     void rebuildModel()
     {
-        startLocalAdapters();
+        initializeLocalAdapters();
         sim::resetCallCounts();
         service.clearCalls();
     }

@@ -29,7 +29,7 @@ protected:
     static uint64_t fcpLun(uint32_t number)
     {
         uint64_t lun;
-        sim::storeLun(&lun, number);
+        sim::encodeLun(&lun, number);
         return lun;
     }
 

@@ -74,7 +74,7 @@ public:
     }
 
     void clearCalls() override { resetCallCounts(); }
-    std::vector<Call> calls() const override { return getCallsSinceReset(); }
+    std::vector<Call> calls() const override { return listRecordedCalls(); }
     void injectFailure(const Call& call, uint32_t skip, bool lasting) override
     {
         Fault fault = m_failure(call);
@@ -129,7 +129,7 @@ struct Repetition {
 };
 
 // Plans to repeat the operation once for each of these calls, so that each time a different one of them fails.
-inline std::vector<Repetition> createRepetitions(const std::vector<Call>& calls)
+inline std::vector<Repetition> createRepetitionForEachCall(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> counts;
     std::vector<Repetition> repetitions;
@@ -144,7 +144,7 @@ inline std::vector<Repetition> createRepetitions(const std::vector<Call>& calls)
 // An operation can have several phases with the same frequent call. For example, it sends 50 pieces of a file, restarts
 // the adapter, and sends 50 pieces of the next file. A rare call, such as the restart, marks the beginning of a new
 // phase. From each phase, the function keeps the repetitions for the first, the middle and the last of equal calls.
-inline std::vector<Repetition> selectRepetitions(const std::vector<Repetition>& repetitions, size_t maxCount)
+inline std::vector<Repetition> limitRepetitionsOfSameCall(const std::vector<Repetition>& repetitions, size_t maxCount)
 {
     std::map<Call, size_t> total;
     for (const Repetition& repetition : repetitions)
@@ -185,7 +185,7 @@ inline std::string describe(const Repetition& repetition)
 // Runs the operation twice without a failure, and returns a repetition for each call that occurs in both runs. Some
 // calls occur only once: those that fill a cache, and those of threads that read other ports shortly after the start of
 // the library.
-inline std::vector<Repetition> planRepetitions(const SweepPlan& plan, CallSource& source)
+inline std::vector<Repetition> runOperationAndPlanRepetitions(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
     for (int run = 0; run < 2; ++run) {
@@ -198,13 +198,13 @@ inline std::vector<Repetition> planRepetitions(const SweepPlan& plan, CallSource
     std::erase_if(calls, [&](const Call& call) {
         return !std::ranges::count(before, call) || (plan.filter && !plan.filter(call));
     });
-    return selectRepetitions(createRepetitions(calls), plan.sampleAbove);
+    return limitRepetitionsOfSameCall(createRepetitionForEachCall(calls), plan.sampleAbove);
 }
 
 // Runs the operation of the plan again while the call of this repetition fails, and then runs the check of the plan.
 // Returns false without a check if the operation did not make this call. For example, an operation that polls can need
 // fewer polls than before.
-inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Repetition& repetition)
+inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source, const Repetition& repetition)
 {
     SCOPED_TRACE("with " + describe(repetition) + " failing");
     plan.prepare();
@@ -229,8 +229,8 @@ inline size_t testWithEachCallFailing(const SweepPlan& plan)
     AdapterCalls adapters;
     size_t checked = 0;
     for (CallSource* source : plan.sources.empty() ? std::vector<CallSource*>{&adapters} : plan.sources)
-        for (const sweeping::Repetition& repetition : sweeping::planRepetitions(plan, *source))
-            checked += sweeping::runWithFailure(plan, *source, repetition);
+        for (const sweeping::Repetition& repetition : sweeping::runOperationAndPlanRepetitions(plan, *source))
+            checked += sweeping::runWithFailingCallAndCheck(plan, *source, repetition);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can fail";
     return checked;
 }

@@ -55,7 +55,7 @@ public:
     // ---- For sweeps. The name of a call consists of the verb and the name of the property or
     // action, for example "get ETO".
 
-    void clearCalls() override { Service::clearRequests(); }
+    void clearCalls() override { Service::clearRecordedRequests(); }
     std::vector<sim::Call> calls() const override
     {
         std::vector<sim::Call> made;

@@ -132,7 +132,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
     // The first program only starts the library. The simulated host records its calls to the adapters.
     runProgram([](const Library& library) { EXPECT_EQ(library.start(), RM_STATUS_OK); });
     std::set<std::pair<std::string, int>> callsOfStart;
-    for (const sim::Call& call : sim::getCallsSinceReset())
+    for (const sim::Call& call : sim::listRecordedCalls())
         callsOfStart.emplace(call.name, call.command);
     constexpr size_t FEW_CALLS = 5;
     EXPECT_GT(callsOfStart.size(), FEW_CALLS) << "a start makes many different calls, and all must be recorded";

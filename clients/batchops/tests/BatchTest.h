@@ -228,11 +228,11 @@ protected:
     // each folder.
     static std::string writeFirmwareFile(const TestFolder& folder, const std::string& version, size_t size = 4096)
     {
-        return folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, version, size));
+        return folder.write("new.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, version, size));
     }
     std::string writeParameterFile(const std::vector<std::string>& entries) const
     {
-        return folder.write("settings.dpv", sim::image::createDpvFile(entries));
+        return folder.write("settings.dpv", sim::image::createDriverParameterFile(entries));
     }
 
     TestFolder folder;

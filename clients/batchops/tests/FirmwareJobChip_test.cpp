@@ -17,7 +17,7 @@ TEST_F(ChipJob, RunsNewFirmwareAndRejectsDamagedFile)
     };
 
     // After the job, the chip runs the new firmware.
-    std::string file = sim::image::createChipImage({.version = VERSION});
+    std::string file = sim::image::createFcoeChipImage({.version = VERSION});
     EXPECT_THAT(runJobAndReturnEvents(file), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
     ZozoviParams params{};
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, name, &params), RM_STATUS_OK);

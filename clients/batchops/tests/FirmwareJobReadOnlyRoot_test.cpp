@@ -14,7 +14,8 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutRepositoryReadsItsOwnFile)
     //
     // The remote host runs the three commands below before its agent starts.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
-    const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
+    const std::string path =
+        folder.write("new firmware.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");
     const std::string createFile = "makeimage '" + path + "' " + std::to_string(DIREZOV_G5) + " " + REMOTE_VERSION;
     const std::string makeRootReadOnly = "mount -o remount,bind,ro /";

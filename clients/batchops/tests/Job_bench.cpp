@@ -38,7 +38,7 @@ static void measureDownloads(benchmark::State& state)
     RM_InitLib();
     const sim::TestAgent agent("batch=10.67.0.2"), silentAgent("batch=10.67.0.3");
     const TestFolder folder;
-    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7")));
+    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7")));
     addHosts(batch, HOSTS, PORTS_PER_HOST, agent.host());
     if (silentHosts)
         batch.addPort("a silent one", {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}}, silentAgent.host());
@@ -84,7 +84,7 @@ static void measureCopies(benchmark::State& state)
     const size_t fileSize = size_t(state.range(0)) << 20;  // in bytes
     const int64_t hostCount = state.range(1);
     Batch batch(BOE_JOB_FIRMWARE,
-                folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", fileSize)));
+                folder.write("new.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", fileSize)));
     // Each host needs its own agent, because the library sends files to the same agent one after the other.
     std::list<sim::TestAgent> agents;
     constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50}};  // each of the hosts has this port
@@ -120,7 +120,7 @@ static void measureManyJobs(benchmark::State& state)
     constexpr int HOSTS = 20, PORTS_PER_HOST = 2;
     constexpr HBA_NAME NO_ADDRESS = {};  // the parameter file is empty, so the hosts need not exist
     const TestFolder folder;
-    const std::string file = folder.write("none.dpv", sim::image::createDpvFile({}));
+    const std::string file = folder.write("none.dpv", sim::image::createDriverParameterFile({}));
     int jobs = 0;
     for (auto _ : state) {
         {

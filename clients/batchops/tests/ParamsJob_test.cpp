@@ -99,7 +99,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
 {
     // The header of a parameter file says how many entries follow, as a decimal text.
     const std::string headerWithoutCount =
-        sim::image::createDpvFile({}).substr(0, offsetof(BOE_PARAM_FILE_HEADER, count));
+        sim::image::createDriverParameterFile({}).substr(0, offsetof(BOE_PARAM_FILE_HEADER, count));
     const auto writeFile = [&](std::string count, const std::string& entries) {
         count.resize(sizeof BOE_PARAM_FILE_HEADER::count);
         return folder.write("made.dpv", headerWithoutCount + count + entries);
@@ -152,7 +152,7 @@ TEST_F(ParamsJob, ReportsAResultForDamagedFiles)
     // In each round, three random bytes near the end of the file are wrong. Every second file is also cut. Whatever the
     // job reads from such a file, its last event must be a result: success or failure.
     constexpr size_t DAMAGED_SIZE = 32;  // the bytes at the end of the file that can be wrong
-    const std::string completeFile = sim::image::createDpvFile({"first=1", "second=2", "third=3"});
+    const std::string completeFile = sim::image::createDriverParameterFile({"first=1", "second=2", "third=3"});
     std::mt19937 random(11);  // always the same seed, so that a failure can be repeated
     for (int round = 0; round < 200; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);

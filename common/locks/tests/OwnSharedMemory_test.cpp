@@ -86,7 +86,7 @@ bool createFilesOfLibraryAsStranger(bool (*create)(const std::string& path))
 // Opens the semaphores of all ports, as the start of the library does.
 bool openSemaphores()
 {
-    return fillSemaphoreTable(PORTS) == RM_STATUS_OK;
+    return openSemaphoresOfPorts(PORTS) == RM_STATUS_OK;
 }
 
 bool canUseAllPorts()
@@ -127,7 +127,7 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
         }).kill();
         EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
         for (const std::string& path : LIBRARY_FILES)
-            EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename())) << path;
+            EXPECT_TRUE(isSharedMemoryOwnedByRoot(std::filesystem::path(path).filename())) << path;
     }
 }
 
@@ -190,6 +190,6 @@ TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
 
         // The library must replace the file nevertheless. The other user continues until the end of the round.
         EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
-        EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
+        EXPECT_TRUE(isSharedMemoryOwnedByRoot("sem.RizHbaSem_000"));
     }
 }

@@ -36,7 +36,7 @@ inline bool release(const SemaphorePort& port)
 class SemaphoresFixture : public testing::Test {
 protected:
     SemaphoresFixture() { fillTable(); }
-    static void fillTable() { EXPECT_EQ(fillSemaphoreTable(PORTS), RM_STATUS_OK); }
+    static void fillTable() { EXPECT_EQ(openSemaphoresOfPorts(PORTS), RM_STATUS_OK); }
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();

@@ -35,20 +35,20 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     // has marks, the library calls a function of this fixture, which adds the port and its marks to foundMarks.
 
     // While nobody holds the port, its marks can be neither written nor read.
-    addRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+    addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
     EXPECT_EQ(readRecoveryMarks(PORT_0.board), std::nullopt);
 
     // The holder of the port sets a mark. Before that, the port has none.
     {
         const AdapterLock lock(PORT_0.board);
         EXPECT_EQ(readRecoveryMarks(PORT_0.board), 0);
-        addRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+        addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
     }
 
     // Another process finds the mark, adds another one, and is killed.
     OtherProcess([] {
         const bool isHeld = acquire(PORT_0);
-        addRecoveryMarks(PORT_0.board, RESET_DUE);
+        addCrashRecoveryMarks(PORT_0.board, RESET_DUE);
         return isHeld && foundMarks == FoundMarks{{PORT_0.board, IN_LOOPBACK}};
     }).kill();
 
@@ -56,12 +56,12 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     {
         const AdapterLock lock(PORT_0.board);
         EXPECT_EQ(readRecoveryMarks(PORT_0.board), IN_LOOPBACK | RESET_DUE);
-        clearRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+        clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_0.board, IN_LOOPBACK | RESET_DUE}}));
 
     // The function that the library calls now clears the remaining mark, before this process can use the port.
-    setPortRecoveryFunction([](int board, uint8_t marks) { clearRecoveryMarks(board, marks); });
+    setPortRecoveryFunction([](int board, uint8_t marks) { clearCrashRecoveryMarks(board, marks); });
     const AdapterLock lock(PORT_0.board);
     EXPECT_EQ(readRecoveryMarks(PORT_0.board), 0);
 }
@@ -71,7 +71,7 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
     // Mark a port.
     {
         const AdapterLock lock(PORT_2.board);
-        addRecoveryMarks(PORT_2.board, IN_LINK_TEST);
+        addCrashRecoveryMarks(PORT_2.board, IN_LINK_TEST);
     }
 
     // The holders' file has a slot for each board number. Older versions of the library clear the second byte of a
@@ -85,7 +85,7 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
     EXPECT_EQ(slot[MARKS_OFFSET], IN_LINK_TEST);
 
     const AdapterLock lock(PORT_2.board);
-    clearRecoveryMarks(PORT_2.board, IN_LINK_TEST);
+    clearCrashRecoveryMarks(PORT_2.board, IN_LINK_TEST);
 }
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
@@ -96,16 +96,16 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
     // PORT_1 and PORT_2 belong to the same adapter. Add a mark to both ports.
     {
         const AllPortsLock lock(PORT_2.name);
-        addRecoveryMarks(PORT_1.board, KERNEL_WRITTEN);
-        addRecoveryMarks(PORT_2.board, KERNEL_WRITTEN);
+        addCrashRecoveryMarks(PORT_1.board, KERNEL_WRITTEN);
+        addCrashRecoveryMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
     // Acquire both ports again. The library must acquire them in the order of their board numbers, although the table
     // lists PORT_2 first.
     {
         const AllPortsLock lock(PORT_2.name);
-        clearRecoveryMarks(PORT_1.board, KERNEL_WRITTEN);
-        clearRecoveryMarks(PORT_2.board, KERNEL_WRITTEN);
+        clearCrashRecoveryMarks(PORT_1.board, KERNEL_WRITTEN);
+        clearCrashRecoveryMarks(PORT_2.board, KERNEL_WRITTEN);
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_1.board, KERNEL_WRITTEN}, {PORT_2.board, KERNEL_WRITTEN}}));
 }

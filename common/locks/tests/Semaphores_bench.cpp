@@ -11,7 +11,7 @@
 static void acquireFreePort(benchmark::State& state)
 {
     const SemaphorePort port{};
-    fillSemaphoreTable({&port, 1});
+    openSemaphoresOfPorts({&port, 1});
     for (auto _ : state) {
         AdapterLock lock(0);
         if (!lock)
@@ -27,7 +27,7 @@ static void passPortToWaitingThread(benchmark::State& state)
 {
     using Clock = std::chrono::steady_clock;
     const SemaphorePort port{};
-    fillSemaphoreTable({&port, 1});
+    openSemaphoresOfPorts({&port, 1});
     Clock::time_point released = Clock::now();  // guarded by the port
     std::jthread busy([&](std::stop_token stop) {
         while (!stop.stop_requested()) {

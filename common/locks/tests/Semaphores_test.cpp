@@ -114,7 +114,7 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     SemaphorePort port1 = PORT_1;
     port1.isBoardUnchanged = [](int) { return !hasLostBoardNumber; };
     const SemaphorePort ports[] = {PORT_2, PORT_0, port1};
-    ASSERT_EQ(fillSemaphoreTable(ports), RM_STATUS_OK);
+    ASSERT_EQ(openSemaphoresOfPorts(ports), RM_STATUS_OK);
 
     // Another thread acquires PORT_1, which then loses its board number. After that, this thread acquires and releases
     // the whole adapter. This must not release the port of the other thread.
@@ -270,14 +270,14 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
     // marks.
     const auto acquireAndRelease = [] {
         const bool isAcquired = acquire(PORT_0);
-        clearRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+        clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
         return isAcquired && release(PORT_0);
     };
     const auto acquireOnly = [] { return acquire(PORT_0); };
     const auto acquireAsRootAndThenAsUser = [=] {
         if (!acquire(PORT_0))
             return false;
-        addRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+        addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
         return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) && runInThread(acquireOnly);
     };
     OtherProcess service(acquireAsRootAndThenAsUser, /* beforeExit */ [] { release(PORT_0); });
@@ -289,7 +289,7 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     const AdapterLock lock(PORT_0.board);
     EXPECT_EQ(readRecoveryMarks(PORT_0.board), IN_LOOPBACK);
-    clearRecoveryMarks(PORT_0.board, IN_LOOPBACK);
+    clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
 }
 
 TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)

@@ -206,13 +206,13 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
                                       "/tmp/real -b $argument\ndone\n");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(readPermissionsOfAdmin(repository), "rwx");
-        EXPECT_TRUE(canMembersWriteSettings())
+        EXPECT_TRUE(canManagementGroupsWriteSettings())
             << "the settings note must remain until all files have lost their access lists (see SettingsNote.h)";
     }
 
     // setfacl works again.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_FALSE(canMembersWriteSettings());
+    EXPECT_FALSE(canManagementGroupsWriteSettings());
 }
 
 TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)

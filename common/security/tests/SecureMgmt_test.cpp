@@ -100,7 +100,7 @@ TEST(SecureMgmt, ChecksLoginsAndStoresThem)
         EXPECT_EQ(SM_AuthenticateUser(row.user.c_str(), row.password.c_str(), &group), row.status);
         EXPECT_EQ(group, row.group);
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
-        getLoginCredentials(user, password);
+        copyStoredLoginCredentials(user, password);
         EXPECT_EQ(user, row.storedUser);
         // All users have the password "secret", except for longestName.
         EXPECT_EQ(password, row.storedUser == longestName ? longestPassword : "secret");
@@ -141,7 +141,7 @@ TEST(SecureMgmt, ForkedChildCanReadTheStoredLogin)
     // Another thread reads the login all the time, so the lock of the login can be held during a fork.
     const auto readLogin = [] {
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
-        getLoginCredentials(user, password);
+        copyStoredLoginCredentials(user, password);
     };
     std::atomic<bool> hasFinished = false;
     std::jthread other([&] {

@@ -88,11 +88,11 @@ protected:
     }
     std::string writeFirmwareFile() const
     {
-        return folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, NEW_VERSION));
+        return folder.write("new.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, NEW_VERSION));
     }
     std::string writeParameterFile(const std::vector<std::string>& entries) const
     {
-        return folder.write("settings.dpv", sim::image::createDpvFile(entries));
+        return folder.write("settings.dpv", sim::image::createDriverParameterFile(entries));
     }
 
     TestFolder folder;

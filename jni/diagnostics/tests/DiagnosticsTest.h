@@ -60,7 +60,7 @@ protected:
     void setReply(const std::string& opcode, const std::string& payload) const
     {
         constexpr uint32_t ANY_WORD = 201;
-        agent.sendOrder(formatAcceptOrder(opcode, formatWords({ANY_WORD}) + payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcode, formatWords({ANY_WORD}) + payload));
     }
     void forgetReceivedRequests() const { agent.sendOrder("forget"); }
     // Returns the payloads of all received requests with these opcodes, without the first word.

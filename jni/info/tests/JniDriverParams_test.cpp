@@ -100,7 +100,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
         records += createRecord(std::string(NAME_SIZE, 'n'), 9, std::string(HELP_SIZE, 'h'));
     const sim::TestAgent agent("jni-params=10.73.0.2");
     const std::string unusedWords = formatWords({0, 0});  // come before the first parameter in a reply
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, unusedWords + records));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records));
 
     const Java params = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, LATER_CALL_ON_THREAD}),
@@ -119,7 +119,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
 
     // The host has 320 parameters, which do not fit into a reply. So the native sends its request twice, and fails.
     agent.replyNormally();
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
     EXPECT_EQ(
         callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
         RM_STATUS_ERROR_BAD_DATA);

@@ -106,7 +106,8 @@ TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
     for (const auto& row : rows) {
         SCOPED_TRACE("version " + row.version);
         const std::string record = row.version + formatHex(std::string(RECORD_SIZE - 4, 5));
-        agent.sendOrder(formatAcceptOrder(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
+        agent.sendOrder(
+            formatOrderToReplyWithPayload(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
         ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, ON_KNOWN_THREAD}), RM_STATUS_OK);
         EXPECT_EQ(module["speedCode"], row.expectedValue);
         EXPECT_EQ(module["pageByte36"], row.expectedValue);
@@ -162,9 +163,9 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     constexpr size_t BYTES_BEFORE_RECORD = 32;
     constexpr size_t BYTES_BEFORE_TOTALS = BYTES_BEFORE_RECORD + 280, BYTES_AFTER_TOTALS = 88;
     const std::string bytesRead = formatWords({0, 5000}), bytesWritten = formatWords({0, 3000});
-    agent.sendOrder(formatAcceptOrder(opcodes::COMSTAR_STATISTICS, formatHex(std::string(BYTES_BEFORE_TOTALS, 0)) +
-                                                                       bytesRead + bytesWritten +
-                                                                       formatHex(std::string(BYTES_AFTER_TOTALS, 0))));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::COMSTAR_STATISTICS, formatHex(std::string(BYTES_BEFORE_TOTALS, 0)) + bytesRead + bytesWritten +
+                                         formatHex(std::string(BYTES_AFTER_TOTALS, 0))));
     EXPECT_EQ(readTargetCounters(), (JavaList{0, 0, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
 
     // The remote host refuses to send the counters for target mode. Java must receive no counters at all.

@@ -117,7 +117,8 @@ TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)
     for (char letter = 'A'; letter <= 'Y'; ++letter)
         entries += {'V', letter, VALUE_SIZE, letter, '\0', 'x'};
     const std::string unusedWord = "00000000", endOfEntries = "00";
-    agent.sendOrder(formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, unusedWord + formatHex(entries) + endOfEntries));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::VITAL_PRODUCT_DATA, unusedWord + formatHex(entries) + endOfEntries));
 
     // Java receives only the first 20 entries. The last of them is VT.
     const Java manyEntries = createObject("HbaVPDInfo");

@@ -70,7 +70,7 @@ protected:
     // Lets the remote host accept requests with this opcode, and reply with this payload, in hexadecimal digits.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
-        agent.sendOrder(formatAcceptOrder(opcode, payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcode, payload));
     }
     // Returns the hexadecimal digits of 32-bit numbers. Each number begins with its highest byte, as in a request or
     // reply.

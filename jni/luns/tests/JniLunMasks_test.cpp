@@ -156,7 +156,7 @@ TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
     // An old driver has already finished the rescan when the request returns. So the native must not wait for three
     // seconds. For newer drivers, it waits even if the agent refuses the rescan.
     selectRemotePort();
-    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, OLD_DRIVER));
     agent->refuse(opcodes::RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);  // so that the calls are fast
 
     // On a busy machine, a single call could take three seconds even without a pause. So measure several calls.
@@ -170,7 +170,8 @@ TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 TEST_F(LunMasks, DoesNotRescanIfJavaThrows)
 {
     selectRemotePort();
-    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));  // so that the native does not wait
+    agent->sendOrder(
+        formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, OLD_DRIVER));  // so that the native does not wait
     testWithJavaExceptions([&] { return rescan(); });
 }
 

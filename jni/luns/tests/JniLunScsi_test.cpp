@@ -44,7 +44,7 @@ protected:
         std::string payload = UNUSED_FIRST_WORD + ("0000000" + std::to_string(attributes.size()));
         for (const std::string& attribute : attributes)
             payload += attribute;
-        agent->sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, payload));
+        agent->sendOrder(formatOrderToReplyWithPayload(opcodes::LUN_ATTRIBUTES, payload));
     }
 };
 
@@ -57,7 +57,7 @@ TEST_F(Luns, GlobalLimitAppliesIfPortHasTooManyParameters)
     selectRemotePort();
     constexpr size_t HEADER_SIZE = 8, PARAMETER_COUNT = 300;
     const std::string tooManyParameters(HEADER_SIZE + PARAMETER_COUNT * sizeof(RM_DriverParam), 0);
-    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, formatHex(tooManyParameters)));
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, formatHex(tooManyParameters)));
     EXPECT_EQ(readLunList(largeTarget).size(), 256);
 }
 
@@ -67,17 +67,18 @@ TEST_F(Luns, ChecksLengthOfLunList)
 
     // The agent reports a LUN list that is too long for any buffer. The native must not repeat its request with a
     // larger buffer.
-    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("fffffff8", "")));
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, formatLunList("fffffff8", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BUFFER_TOO_SMALL).size(), 0);
     EXPECT_EQ(agent->receivedRequests().size(), 1u);
 
     // The agent reports a length of the LUN list that is greater than the length of the whole reply.
-    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("00001000", "")));
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, formatLunList("00001000", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BAD_DATA).size(), 0);
 
     // The list has 12 bytes, so it ends within its second LUN. This LUN is ignored.
     const std::string lun7 = "0007000000000000", halfOfLun8 = "00080000";
-    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("0000000c", lun7 + halfOfLun8)));
+    agent->sendOrder(
+        formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, formatLunList("0000000c", lun7 + halfOfLun8)));
     EXPECT_THAT(collectNumbers(readLunList(target), "scsiOSLun"), ElementsAre(7));
 }
 

@@ -29,7 +29,7 @@ protected:
 
     sim::Port& adapter = port(TAMREL);
     const TestFolder folder;
-    const std::string firmware = sim::image::createChipImage({.version = NEW_VERSION}),
+    const std::string firmware = sim::image::createFcoeChipImage({.version = NEW_VERSION}),
                       path = folder.write("chip.bin", firmware);
 };
 

@@ -178,9 +178,9 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
         constexpr char UNUSED_WORD[] = "000000c9";
         agent.replyNormally();
         agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);
-        agent.sendOrder(
-            formatAcceptOrder(opcodes::PORT_NAMES, UNUSED_WORD + ("0000000" + std::to_string(row.state.status)) +
-                                                       formatHex(agentNames.first) + formatHex(agentNames.second)));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PORT_NAMES,
+                                                      UNUSED_WORD + ("0000000" + std::to_string(row.state.status)) +
+                                                          formatHex(agentNames.first) + formatHex(agentNames.second)));
 
         // The native returns the status of its last request. If it only reads the current names, this
         // is the refused request.

@@ -29,7 +29,7 @@ protected:
     // Creates an image for this family of adapters, and imports it into the repository of this host. Returns its path.
     std::string importImage(uint16_t family) const
     {
-        const std::string path = folder.write("new.grp", sim::image::createGrpImage(family, NEW_VERSION));
+        const std::string path = folder.write("new.grp", sim::image::createSli4FirmwareImage(family, NEW_VERSION));
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
         return path;
     }

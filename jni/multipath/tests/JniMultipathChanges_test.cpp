@@ -128,37 +128,43 @@ protected:
     // Creates a route from the exported paths of the selected disk.
     Java createRouteWithNative(int firstPath, int bindingsToCheck = 1) const
     {
-        return callNative("JniMpCreateRoute", {PORT, bindingsToCheck, formatPath(firstPath)});
+        return callNative("JniMpCreateRoute", {PORT, bindingsToCheck, formatPathForPlatform(firstPath)});
     }
     static Java deleteRoute(const std::string& name)
     {
         return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, name});
     }
     // Adds a path to the route of the selected disk.
-    Java addPath(int number) const { return callNative("JniMpAddPathToRoute", {PORT, formatPath(number)}); }
+    Java addPath(int number) const { return callNative("JniMpAddPathToRoute", {PORT, formatPathForPlatform(number)}); }
     Java removePath(int number) const
     {
-        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
+        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
     }
-    Java exportPath(int number) const { return callNative("JniExportMpPath", {PORT, LOCAL_HOST, formatPath(number)}); }
-    Java importPath(int number) const { return callNative("JniImportMpPath", {PORT, LOCAL_HOST, formatPath(number)}); }
+    Java exportPath(int number) const
+    {
+        return callNative("JniExportMpPath", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
+    }
+    Java importPath(int number) const
+    {
+        return callNative("JniImportMpPath", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
+    }
     Java makePrimary(const std::string& route, int number) const
     {
-        return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPath(number)});
+        return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPathForPlatform(number)});
     }
     // Selects the disk with the identifier `device`, and changes the status of the path `number`, which leads to this
     // disk. If `device` is the text of a path instead, the disk that is already selected remains selected.
     Java setPathStatus(const std::string& device, int number, int item, bool value) const
     {
-        return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
+        return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPathForPlatform(number), item, value});
     }
     Java readPathStatusWithNative(int number, const Java& view) const
     {
-        return callNative("JniMpGetPathStatus", {PORT, LOCAL_HOST, formatPath(number), view});
+        return callNative("JniMpGetPathStatus", {PORT, LOCAL_HOST, formatPathForPlatform(number), view});
     }
     Java readPathInfo(int number, const Java& view) const
     {
-        return callNative("JniMpGetPathInfo", {PORT, LOCAL_HOST, formatPath(number), view});
+        return callNative("JniMpGetPathInfo", {PORT, LOCAL_HOST, formatPathForPlatform(number), view});
     }
 
     // ---- Failures of requests
@@ -321,7 +327,7 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE));
 
     // Only a path of the route can become its primary path. The name of the route is the text of its first path.
-    const std::string route = formatPath(FIRST_PATH);
+    const std::string route = formatPathForPlatform(FIRST_PATH);
     EXPECT_EQ(makePrimary(route, 8), RM_STATUS_ERROR);
     EXPECT_EQ(makePrimary(route, 2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
@@ -387,7 +393,7 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 
     // A text without the number of the LUN is the beginning of the texts of several paths. The native then adds the
     // first free path with such a text, which is path 0.
-    const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
+    const std::string path = formatPathForPlatform(1), textWithoutLun = path.substr(0, path.rfind(':'));
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");
 }
@@ -537,7 +543,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     const Java view = createObject("RendlowTemplate");
     // JniMpSetPathStatus() first selects the disk with the given text. But if it receives the text of a path instead,
     // the shared disk remains selected.
-    const std::string keepSelectedDisk = formatPath(1);
+    const std::string keepSelectedDisk = formatPathForPlatform(1);
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.value);
         EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.value), RM_STATUS_OK);
@@ -594,7 +600,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     };
 
     // The remote host has no bindings at first.
-    EXPECT_EQ(tryToUsePath(formatPath(1)), NOT_BOUND);
+    EXPECT_EQ(tryToUsePath(formatPathForPlatform(1)), NOT_BOUND);
 
     // These texts do not identify a path. Valid texts look like "frfc0t0d1". Some of these texts have another format,
     // others have a number that is too large or belongs to no port.
@@ -612,12 +618,13 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     bindings->entries[OTHER_TARGETS] = {.Type = NODE_BY_WWNN, .targetID = 1, .wwnn = WWNN_OF_TARGET_1};
     bindings->entries[OTHER_TARGETS + 1] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, bindings.get()), RM_STATUS_OK);
-    EXPECT_EQ(tryToUsePath(formatPath(12)), HAS_OTHER_BINDING) << "target 1 is bound to its WWNN";
-    EXPECT_EQ(tryToUsePath(formatPath(15)), NOT_BOUND) << "this path uses the other port, which has no bindings";
+    EXPECT_EQ(tryToUsePath(formatPathForPlatform(12)), HAS_OTHER_BINDING) << "target 1 is bound to its WWNN";
+    EXPECT_EQ(tryToUsePath(formatPathForPlatform(15)), NOT_BOUND)
+        << "this path uses the other port, which has no bindings";
 
     // The driver only supports bindings to WWNNs.
     setReply(opcodes::BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
-    EXPECT_EQ(tryToUsePath(formatPath(1)), WWPN_BINDINGS_NOT_SUPPORTED);
+    EXPECT_EQ(tryToUsePath(formatPathForPlatform(1)), WWPN_BINDINGS_NOT_SUPPORTED);
     agent->replyNormally();
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 

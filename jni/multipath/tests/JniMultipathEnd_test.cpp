@@ -33,9 +33,11 @@ protected:
     {
         const auto createRouteWithPath4 = [&] {
             constexpr int CHECK_NO_BINDINGS = 0;
-            callNative("JniMpCreateRoute", {PORT, CHECK_NO_BINDINGS, formatPath(4)});
+            callNative("JniMpCreateRoute", {PORT, CHECK_NO_BINDINGS, formatPathForPlatform(4)});
         };
-        const auto removePath12 = [&] { callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)}); };
+        const auto removePath12 = [&] {
+            callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(12)});
+        };
         const auto deleteMailRoute = [&] { callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"}); };
         const struct {
             std::string title;

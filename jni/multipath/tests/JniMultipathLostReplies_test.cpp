@@ -20,11 +20,11 @@ protected:
     Java createRouteFromExportedPaths() const
     {
         constexpr int BINDINGS_TO_CHECK = 1;  // has no effect for this type of driver
-        return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPath(4)});
+        return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPathForPlatform(4)});
     }
     Java removePathFromRoute(int number) const
     {
-        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
+        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
     }
     Java deletePayrollRoute() const { return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "payroll"}); }
 
@@ -87,7 +87,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
     constexpr RM_STATUS REFUSED = 77;  // natives return this status only if the agent sends it
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
-    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPath(4)}), REFUSED);
+    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPathForPlatform(4)}), REFUSED);
     EXPECT_EQ(countExportedPaths(), 2u);
 }
 

@@ -25,7 +25,7 @@ protected:
     {
         std::string texts;
         for (const uint32_t number : numbers)
-            texts += (texts.empty() ? "" : ",") + formatPath(int(number));
+            texts += (texts.empty() ? "" : ",") + formatPathForPlatform(int(number));
         return texts;
     }
     std::string formatAllPaths() const
@@ -183,14 +183,14 @@ TEST_F(Views, TextOfPathKeepsOrChangesSelectedDevice)
         SCOPED_TRACE(testing::Message() << "text with " << length << " characters");
         viewDiskOfPath(12);
         EXPECT_EQ(viewDisk(std::string(size_t(length), 'x'))["routeName"], expectedRoute);
-        EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
+        EXPECT_EQ(viewDisk(formatPathForPlatform(0))["routeName"], expectedRoute);
     }
 
     // Another native, JniMpIsPathTargetARouteTarget(), does not keep the selected disk if it receives the text of an
     // exported path. It selects the disk of this path, and reports whether the disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto selectDiskOfExportedPath = [&](int number) {
-        return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
+        return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPathForPlatform(number), view});
     };
     EXPECT_EQ(selectDiskOfExportedPath(13), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 0);
@@ -199,7 +199,7 @@ TEST_F(Views, TextOfPathKeepsOrChangesSelectedDevice)
 
     // Path 2 is free, and not exported. So the disk of path 1 must stay selected.
     EXPECT_EQ(selectDiskOfExportedPath(2), UNKNOWN_DEVICE);
-    EXPECT_EQ(viewDisk(formatPath(13))["routeName"], "payroll");
+    EXPECT_EQ(viewDisk(formatPathForPlatform(13))["routeName"], "payroll");
 
     // If the route of the disk is marked as invalid, the native reports that the disk has no route.
     markRouteAsInvalid(1);
@@ -312,7 +312,7 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
             callNative("JniGetHostMpConfig", {host, PORT, view}),
             selectDiskOfPath(12, view),
             callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}),
-            callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(26), view}),
+            callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPathForPlatform(26), view}),
         };
     };
     const struct {
@@ -428,7 +428,8 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
     agent->sendOrder(std::string("times ") + opcodes::ROUTE_COUNT + " 1");
     std::jthread viewer([&] {
-        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPath(26)) << "path 12 belongs to a route, path 26 is free";
+        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPathForPlatform(26))
+            << "path 12 belongs to a route, path 26 is free";
     });
     while (!hasReceivedRequest(opcodes::ROUTE_COUNT))
         std::this_thread::yield();

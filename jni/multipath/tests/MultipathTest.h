@@ -70,7 +70,7 @@ protected:
 
     // Returns the text by which the front end identifies the path with this number, from 0 to 27. For example, the text
     // of path 1 is "hba:100002D0F0200000:tgt:50000000000000A0:lun:1", or "frfc0t0d1" for SCSI addresses.
-    std::string formatPath(int path) const
+    std::string formatPathForPlatform(int path) const
     {
         const auto [board, target, lun] = getAddress(path);
         if (m_platformType == SCSI_ADDRESSES)

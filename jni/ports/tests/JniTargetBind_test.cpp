@@ -309,7 +309,7 @@ TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
         int state;
     } readStates[] = {{"00000003", ON}, {"00000007", NOT_SUPPORTED}, {"00000001", OFF}, {"00000000", OFF}};
     for (const auto& row : readStates) {
-        agent.sendOrder(formatAcceptOrder(opcodes::AUTOMATIC_BINDING, std::string(UNUSED_WORD) + row.word));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::AUTOMATIC_BINDING, std::string(UNUSED_WORD) + row.word));
         EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), row.state) << row.word;
     }
 

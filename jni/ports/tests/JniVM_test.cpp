@@ -104,7 +104,8 @@ TEST_F(Machines, ListsVirtualPortsOfMachine)
     entries[0] = 0x28;
     const std::string twoUnusedWords = "000000c9 00000000", portCount = "00000001";
     const Java shortList = createObject("ArrayList");
-    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE_PORTS, twoUnusedWords + portCount + formatHex(entries)));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::VIRTUAL_MACHINE_PORTS, twoUnusedWords + portCount + formatHex(entries)));
     ASSERT_EQ(callNative("JniGetVPortListFromVM", {host, REMOTE_PORT, "vm2", shortList}), RM_STATUS_OK);
     EXPECT_EQ(shortList.size(), 1);
 }

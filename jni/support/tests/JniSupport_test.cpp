@@ -91,7 +91,7 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
         {"null in place of a list", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wrapList(nullptr); }},
         {"null in place of a number", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wrapIntHolder(nullptr); }},
         {"name that is too short", BRIDGE_NO_OBJECT,
-         [&](NativeJava& java) { java.readWwnBytes(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
+         [&](NativeJava& java) { java.readWwnFromBytes(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
         {"text with a negative length", BRIDGE_NO_OBJECT,
          [&](NativeJava& java) { java.readText(jbyteArray(java.make<ByteArray>(sevenBytes)), -1); }},
         {"index behind the end of an array", BRIDGE_NO_OBJECT,
@@ -109,10 +109,10 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
     EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(throwInJava, {.failureResult = OTHER_CODE}), OTHER_CODE);
 
-    // runTextNative() is for natives that return a text. After a failure, this text must be empty. The native is called
-    // inside another native, which can read the text.
+    // runNativeReturningText() is for natives that return a text. After a failure, this text must be empty. The native
+    // is called inside another native, which can read the text.
     run([&](NativeJava& java) {
-        const jstring text = runTextNative(env, {}, [](NativeJava& java) {
+        const jstring text = runNativeReturningText(env, {}, [](NativeJava& java) {
             throwInJava(java);
             return "text";
         });
@@ -228,7 +228,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         // Names are the same after a conversion to Java and back.
         EXPECT_EQ(java.readWwn(java.make<Wwn>(NAME)), NAME);
         EXPECT_EQ(java.readMac(java.make<Mac>(NAME)), NAME);
-        EXPECT_EQ(java.readWwnBytes(jbyteArray(java.make<ByteArray>(NAME))), NAME);
+        EXPECT_EQ(java.readWwnFromBytes(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
         // An IPv4 address has only 4 bytes. The bytes behind them are not stored. So they are 0 if the test reads the
         // address as an IPv6 address, which has 16 bytes.
@@ -269,7 +269,7 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         // on, the function returns null, which is not added to the list.
         constexpr int INDEX_COUNT = 3000, NAME_COUNT = 2000;
         const auto list = java.wrapList(createList(java));
-        list.createElements(INDEX_COUNT, [&](size_t i) {
+        list.createAndInsertElements(INDEX_COUNT, [&](size_t i) {
             return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
         });
         EXPECT_EQ(list.size(), NAME_COUNT);
@@ -459,7 +459,7 @@ TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
     // native is running.
     std::future<void> waiting;
     const auto startWaiting = [&](NativeJava&) {
-        waiting = std::async(std::launch::async, TerminationBlocker::waitForAllBlockers);
+        waiting = std::async(std::launch::async, TerminationBlocker::waitUntilNoneExists);
         EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     };
     run(startWaiting, {.delaysProcessEnd = true});

@@ -67,7 +67,7 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
 //
 // Do not call this function for SLI-4 adapters: BFS_ReadConfigRegion() would only repeat the driver call of
 // readRegion().
-bool readRegionInAnotherWay(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
+bool readRegionAfterFailedCall(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
@@ -90,7 +90,8 @@ RM_STATUS readDefaultWwns(int board, bool sli4, Names& names)
     RM_STATUS status =
         sli4 ? readRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
     // Some SLI-3 adapters have the address in the same region as SLI-4 adapters. So read this region, too.
-    if (status && !sli4 && readRegionInAnotherWay(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
+    if (status && !sli4 &&
+        readRegionAfterFailedCall(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -114,7 +115,7 @@ RM_STATUS readFlashWwns(int board, bool sli4, Names& names)
     RM_STATUS status = sli4 ? readRegion(board, REGION_NV_PARAMS, parameters)
                             : readRegionWords(board, REGION_NV_PARAMS, WORDS, parameters);
     // For SLI-3 adapters, the driver library has another function that reads the region. It may succeed.
-    if (status && !sli4 && readRegionInAnotherWay(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
+    if (status && !sli4 && readRegionAfterFailedCall(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -249,7 +250,7 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     const int result = sendCommandWithRetries(m_board, command, m_mailbox);
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    recordFailure(m_mailbox);
+    storeLastMailboxFailure(m_mailbox);
     const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
     const char* name = m_sli4 ? "mb4" : "mb";
     // For MBX_WRITE_VOLATILE, the trace has another text, but contains the same values.
@@ -283,7 +284,7 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
 }
 
 // Puts an SLI-3 adapter into the state "warm start", in which it accepts volatile names.
-RM_STATUS enterWarmStart(DumpEnvironment& environment)
+RM_STATUS enterWarmStartState(DumpEnvironment& environment)
 {
     if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
@@ -313,7 +314,7 @@ RM_STATUS restartWithoutSelfTest(int board)
         // A mailbox status for which there is no RM_STATUS is returned unchanged. 0 would mean success, so it is
         // replaced.
         const uint16_t reason = mailbox.status();
-        status = convertMailboxStatus(reason, reason ? reason : RM_STATUS_ERROR);
+        status = convertMailboxStatusToRmStatus(reason, reason ? reason : RM_STATUS_ERROR);
         // The adapter is too hot, has failed or does not reply. So the command is not repeated.
         if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
             reason == MAILBOX_STATUS_TIMEOUT)
@@ -353,7 +354,7 @@ RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, 
 {
     trace(TRACE_ADAPTER,
           "[ChangeAdapterWWN] Step 3: Put adapter in Port Ready state (off-line, WarmStart, and Restart skip post)\n");
-    if (const RM_STATUS failed = enterWarmStart(environment))
+    if (const RM_STATUS failed = enterWarmStartState(environment))
         return failed;
     if (const RM_STATUS failed = restartWithoutSelfTest(board)) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_RESTART with skip_post(1) failed. Status=%d\n", failed);
@@ -380,7 +381,7 @@ RM_STATUS changeFlashNames(int board, const Names& names)
 RM_STATUS changeVolatileNames(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
-    if (!approveRestart(board))  // with half-written firmware, the adapter would not start again
+    if (!allowRestartUnlessHalfWritten(board))  // with half-written firmware, the adapter would not start again
         return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())

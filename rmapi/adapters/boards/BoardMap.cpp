@@ -201,7 +201,7 @@ struct ListedPort {
 };
 }  // namespace
 
-static ListedPort readListedPort(int index)
+static ListedPort readPortFromHbaApi(int index)
 {
     constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
     ListedPort listed{index};
@@ -218,7 +218,7 @@ static ListedPort readListedPort(int index)
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
     listed.hasAttributes = readAdapterAttributes(handle, adapter);
-    // A missing name can be a temporary failure. Then readListedPorts() reads the port again.
+    // A missing name can be a temporary failure. Then readPortsFromHbaApi() reads the port again.
     listed.isComplete =
         listed.hasAttributes && !(listed.wwpn == HBA_NAME{}) && !(toHbaName(adapter.NodeWWN) == HBA_NAME{});
     copyText(listed.serialNumber, adapter.SerialNumber);
@@ -230,7 +230,7 @@ static ListedPort readListedPort(int index)
 // An entry of the HBA API can lack the name of its adapter. Such an entry never gets a name, so it is not read again.
 // But it makes the first attempt incomplete. In the next attempt, GetNumberOfHbaAdapters() adds a new entry for the
 // same adapter at the end of the list, and this entry is read.
-static std::vector<ListedPort> readListedPorts()
+static std::vector<ListedPort> readPortsFromHbaApi()
 {
     std::vector<ListedPort> ports;
     readWithRetries([&] {
@@ -238,9 +238,9 @@ static std::vector<ListedPort> readListedPorts()
         const auto count = int(GetNumberOfHbaAdapters());
         for (int index = 0; index < count; ++index) {
             if (index == int(ports.size()))  // a new entry
-                ports.push_back(readListedPort(index));
+                ports.push_back(readPortFromHbaApi(index));
             else if (ports[index].hasAdapterName && !ports[index].isComplete)
-                ports[index] = readListedPort(index);
+                ports[index] = readPortFromHbaApi(index);
             else  // the entry is complete, or will never get a name
                 continue;
             isComplete &= ports[index].isComplete;
@@ -265,7 +265,7 @@ static void readPortNames(std::span<BoardMapEntry> boards)
 
 // Finds the board's port in the list of the HBA API by its WWPN, and copies the index and the serial number of the port
 // into the board map.
-static void copyIndexAndSerialNumber(BoardMapEntry& board, const std::vector<ListedPort>& ports)
+static void copyIndexAndSerialNumberToBoard(BoardMapEntry& board, const std::vector<ListedPort>& ports)
 {
     const auto port = std::ranges::find_if(
         ports, [&](const ListedPort& candidate) { return candidate.hasAttributes && candidate.wwpn == board.wwpn; });
@@ -285,7 +285,7 @@ RM_STATUS loadHbaLibrary()
     return HBA_LoadLibrary() == HBA_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-int enumerateAdapters()
+int readAndCountAdapters()
 {
     int count = 0;
     readWithRetries([&] {
@@ -312,10 +312,10 @@ RM_STATUS RizInitBoardMap(int count)
     std::ranges::for_each(families, &CachedValue<uint32_t>::clear);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
     readPortNames(boards);
-    const std::vector<ListedPort> ports = readListedPorts();
+    const std::vector<ListedPort> ports = readPortsFromHbaApi();
     for (BoardMapEntry& board : boards) {
         board.hbaapi_boardNumber = -1;
-        copyIndexAndSerialNumber(board, ports);
+        copyIndexAndSerialNumberToBoard(board, ports);
     }
     recordPortsOfBoards(events);
     // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
@@ -350,7 +350,7 @@ int createHbaSemaphore(int)
                              .serialNumber = port.serial_number,
                              .board = board,
                              .isBoardUnchanged = verifyPortOfBoard});
-    const RM_STATUS status = fillSemaphoreTable(ports);
+    const RM_STATUS status = openSemaphoresOfPorts(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
 }

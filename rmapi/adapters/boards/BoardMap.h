@@ -25,7 +25,7 @@ extern BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 extern uint32_t _gBoardMapCount;
 extern int boardMapInitialized;
 
-// The adapters that the driver library lists, by board number. enumerateAdapters() fills this table.
+// The adapters that the driver library lists, by board number. readAndCountAdapters() fills this table.
 extern KdlAdapter adapters[MAX_BOARDS];
 
 struct BoardPciInfo {
@@ -50,8 +50,8 @@ BoardPciInfo getBoardPciInfo(int board);
 // Loads the library of the HBA API, unless this process has already loaded it. Returns RM_STATUS_OK or RM_STATUS_ERROR.
 RM_STATUS loadHbaLibrary();
 // Fills the table `adapters`, and sets gHostEndian. Returns the number of boards, or a negative number after a failure.
-int enumerateAdapters();
-// Builds the map and then the inventory. The parameter is the result of enumerateAdapters(). Returns RM_STATUS_OK if
+int readAndCountAdapters();
+// Builds the map and then the inventory. The parameter is the result of readAndCountAdapters(). Returns RM_STATUS_OK if
 // the map already exists, otherwise the status of RizInitCNAMgmt().
 RM_STATUS RizInitBoardMap(int count);
 // Creates the semaphores of all ports in the map (common/locks/Semaphores.h). Returns RM_STATUS_ERROR if a semaphore

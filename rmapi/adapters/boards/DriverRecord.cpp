@@ -7,7 +7,7 @@
 
 // Reads the driver's record of a port, in the form with this version number. Some drivers report success without
 // filling the record, so an unchanged record counts as a failure.
-static int readRecordInVersion(int board, uint8_t version, KdlDrvInfo& info)
+static int readDriverAndPortInfoInVersion(int board, uint8_t version, KdlDrvInfo& info)
 {
     const KdlDrvInfo request{.version = version};
     info = request;
@@ -18,19 +18,19 @@ static int readRecordInVersion(int board, uint8_t version, KdlDrvInfo& info)
 // Reads the old version of the record, which contains only the names of the port. Fails if the WWPN is missing.
 static int readNames(int board, KdlDrvInfo& info)
 {
-    const int status = readRecordInVersion(board, KDL_DRV_INFO_NAMES, info);
+    const int status = readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_NAMES, info);
     return status == KDL_OK && info.wwpn == HBA_NAME{} ? int(KDL_FAILED) : status;
 }
 
-int readDriverRecord(int board, KdlDrvInfo& info)
+int readDriverAndPortInfo(int board, KdlDrvInfo& info)
 {
-    if (readRecordInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
+    if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
         KdlDrvInfo names;
         if (const int failed = readNames(board, names))
             return failed;
         // The first attempt can fail for a temporary reason. If the second attempt fails too, the driver does not
         // support the newer version of the record.
-        if (readRecordInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
+        if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
             info = names;
     }
     if (info.version < KDL_DRV_INFO_FEATURES) {  // some old drivers return the old record instead of an error

@@ -221,7 +221,7 @@ static int isOneOf(uint32_t device)
 }
 
 // For the rows of VARIANTS in which only the subsystem ids matter.
-static int isAnyDevice(uint32_t)
+static int matchesEveryDevice(uint32_t)
 {
     return 1;
 }
@@ -257,11 +257,11 @@ static constexpr VariantIds VARIANTS[] = {
     {DIREZOV_FC_NIC, isDirezovFCBoard, MAKER, {0xE264}},
     {BEACONABLE_BLADE, isOneOf<0xF100>, MAKER, {0xF134, 0xF135, 0xF136}},
     {BEACONABLE_BLADE, isOneOf<0xE200>, MAKER, {0xE20B, 0xE21C, 0xE264}},
-    {KETTIR_BLADE, isAnyDevice, OEM_VENDOR_ZJ, {0x1702}},
-    {OMBREL_BLADE, isAnyDevice, MAKER, {0xFD22, 0xFD23, 0xFD24}},
-    {CASKEL_BLADE, isAnyDevice, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
-    {CASKEL_BLADE, isAnyDevice, OEM_VENDOR_3, {0x10F4}},
-    {CASKEL_BLADE, isAnyDevice, OEM_VENDOR_ZJ, {0x1708}},
+    {KETTIR_BLADE, matchesEveryDevice, OEM_VENDOR_ZJ, {0x1702}},
+    {OMBREL_BLADE, matchesEveryDevice, MAKER, {0xFD22, 0xFD23, 0xFD24}},
+    {CASKEL_BLADE, matchesEveryDevice, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
+    {CASKEL_BLADE, matchesEveryDevice, OEM_VENDOR_3, {0x10F4}},
+    {CASKEL_BLADE, matchesEveryDevice, OEM_VENDOR_ZJ, {0x1708}},
     {DUAL_DUAL_CHANNEL_PELLIX, isOneOf<0xF100>, MAKER, {0xF121}},
     {DUAL_DUAL_CHANNEL_PELLIX, isOneOf<0xF100>, OEM_VENDOR_2, {0x0401}},
     {DUAL_DUAL_CHANNEL_CASKEL, isOneOf<0xFE00>, ANY_VENDOR, {0xFE27}},
@@ -401,19 +401,19 @@ static int isVariant(uint32_t variants, const PciIds& ids)
 }
 
 // Like isVariant(), for an adapter of this host.
-static int isBoardVariant(int board, uint32_t variants)
+static int isBoardOfModel(int board, uint32_t variants)
 {
     PciIds ids;
     return getOrReadPciIds(board, ids) && isVariant(variants, ids);
 }
 
 // clang-format off
-int isPellixBlade(int board)              { return isBoardVariant(board, PELLIX_BLADE); }
-int isDirezovFCBlade(int board)           { return isBoardVariant(board, DIREZOV_FC_BLADE); }
-int isBeaconableBlade(int board)          { return isBoardVariant(board, BEACONABLE_BLADE); }
-int isGastrelBlade(int board)             { return isBoardVariant(board, GASTREL_BLADE); }
-int isQuostin(int board)                  { return isBoardVariant(board, QUOSTIN); }
-int isQuenor(int board)                   { return isBoardVariant(board, QUENOR); }
+int isPellixBlade(int board)              { return isBoardOfModel(board, PELLIX_BLADE); }
+int isDirezovFCBlade(int board)           { return isBoardOfModel(board, DIREZOV_FC_BLADE); }
+int isBeaconableBlade(int board)          { return isBoardOfModel(board, BEACONABLE_BLADE); }
+int isGastrelBlade(int board)             { return isBoardOfModel(board, GASTREL_BLADE); }
+int isQuostin(int board)                  { return isBoardOfModel(board, QUOSTIN); }
+int isQuenor(int board)                   { return isBoardOfModel(board, QUENOR); }
 int IsTamrel(int board)                   { return matchesDeviceId(board, isTamrelBoard); }
 int IsPellixEnterprise(int board)         { return matchesDeviceId(board, isOneOf<0xF100, 0xFC40>); }
 int isDrussel(int board)                  { return matchesDeviceId(board, isDrusselBoard); }

@@ -29,8 +29,9 @@ static bool containsChipId(uint32_t word)
 static bool isSli4(int board)
 {
     KdlDrvInfo info;
-    const uint32_t level =
-        readDriverRecord(board, info) == KDL_OK ? info.sliMode : getSliLevelOfDevice(getBoardPciInfo(board).device);
+    const uint32_t level = readDriverAndPortInfo(board, info) == KDL_OK
+                               ? info.sliMode
+                               : getSliLevelOfDevice(getBoardPciInfo(board).device);
     return level == KDL_SLI_4;
 }
 
@@ -145,9 +146,9 @@ struct Rule {
 static constexpr int ANY = -1;
 
 // Calls a member function of BoardInspection. The table RULES contains pointers to such functions, for example
-// callCheck<&BoardInspection::isQuostin>.
+// callBoardCheck<&BoardInspection::isQuostin>.
 template <auto CHECK>
-static bool callCheck(BoardInspection& inspection)
+static bool callBoardCheck(BoardInspection& inspection)
 {
     return (inspection.*CHECK)();
 }
@@ -159,8 +160,8 @@ static constexpr Rule RULES[] = {
 
     // Silvar
     {0x2634, 0xFC50, 0xFC50},
-    {0x2634, 0xE100, 0xE10A, callCheck<&BoardInspection::isSilvarFamily<0xE10A>>},
-    {0x2634, 0xE100, 0xE10C, callCheck<&BoardInspection::isSilvarFamily<0xE10C>>},
+    {0x2634, 0xE100, 0xE10A, callBoardCheck<&BoardInspection::isSilvarFamily<0xE10A>>},
+    {0x2634, 0xE100, 0xE10C, callBoardCheck<&BoardInspection::isSilvarFamily<0xE10C>>},
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
@@ -168,9 +169,9 @@ static constexpr Rule RULES[] = {
     {0x1ACC, ANY, 0x1AE5},
 
     // Pellix
-    {0x1004, 0xF100, 0xF10B, callCheck<&BoardInspection::isPellixBlade>},
-    {0x1004, 0xF100, 0xF10A, callCheck<&BoardInspection::isQuostin>},
-    {0x1004, 0xF100, 0x338F, callCheck<&BoardInspection::isGastrelBlade>},
+    {0x1004, 0xF100, 0xF10B, callBoardCheck<&BoardInspection::isPellixBlade>},
+    {0x1004, 0xF100, 0xF10A, callBoardCheck<&BoardInspection::isQuostin>},
+    {0x1004, 0xF100, 0x338F, callBoardCheck<&BoardInspection::isGastrelBlade>},
     {0x1004, 0xF015, 0xF015},
     {0x1004, 0xF011, 0xF011},
     {0x1004, 0xF104, 0xF104},
@@ -181,10 +182,10 @@ static constexpr Rule RULES[] = {
     {0x1004, ANY, 0xF100},
 
     // Caskel
-    {0x0577, 0xFE00, 0xFE0D, callCheck<&BoardInspection::isMultiFunction>},
-    {0x0577, 0xFC20, 0xFC2D, callCheck<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFE00, 0xFE0D, callBoardCheck<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFC20, 0xFC2D, callBoardCheck<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC20},
-    {0x0577, 0xFE05, 0xFED5, callCheck<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFE05, 0xFED5, callBoardCheck<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFE05, 0xFE05},
     {0x0577, 0xF0E5, 0xF0E5},
     {0x0577, 0xF0E1, 0xF0E1},
@@ -198,8 +199,8 @@ static constexpr Rule RULES[] = {
     {0x0510, ANY, 0xF0F5},
 
     // Ombrel
-    {0x0364, 0xFD00, 0xFD0D, callCheck<&BoardInspection::isMultiFunction>},
-    {0x0364, 0xFC10, 0xFC1D, callCheck<&BoardInspection::isMultiFunction>},
+    {0x0364, 0xFD00, 0xFD0D, callBoardCheck<&BoardInspection::isMultiFunction>},
+    {0x0364, 0xFC10, 0xFC1D, callBoardCheck<&BoardInspection::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC10},
     {0x0364, 0xF0D5, 0xF0D5},
     {0x0364, 0xF0D1, 0xF0D1},
@@ -209,22 +210,22 @@ static constexpr Rule RULES[] = {
 
     // Kettir
     {0x0012, 0xF0A1, 0xF0A1},
-    {0x0012, 0xF0A5, 0xFDA5, callCheck<&BoardInspection::isDualChannel>},
+    {0x0012, 0xF0A5, 0xFDA5, callBoardCheck<&BoardInspection::isDualChannel>},
     {0x0012, 0xF0A5, 0xF0A5},
     {0x0012, 0xFC00, 0xFC00},
-    {0x0012, ANY, 0xFA0D, callCheck<&BoardInspection::isDualChannel>},
+    {0x0012, ANY, 0xFA0D, callBoardCheck<&BoardInspection::isDualChannel>},
     {0x0012, ANY, 0xFA00},
 
     // Draxil
     {0x0020, ANY, 0xF700},
 
-    {0x0021, ANY, 0xF185, callCheck<&BoardInspection::isVariant>},
+    {0x0021, ANY, 0xF185, callBoardCheck<&BoardInspection::isVariant>},
     {0x0021, ANY, 0xF800},
 
-    {0x0025, ANY, 0xF185, callCheck<&BoardInspection::isVariant>},
+    {0x0025, ANY, 0xF185, callBoardCheck<&BoardInspection::isVariant>},
     {0x0025, ANY, 0xF802},
 
-    {0x0026, ANY, 0xF912, callCheck<&BoardInspection::isVariant>},
+    {0x0026, ANY, 0xF912, callBoardCheck<&BoardInspection::isVariant>},
     {0x0026, 0xF095, 0xF295},
     {0x0026, ANY, 0xF902},
 
@@ -233,7 +234,7 @@ static constexpr Rule RULES[] = {
 
     // Oskelt
     {0x0038, 0xF098, 0xF098},
-    {0x0038, ANY, 0xF98D, callCheck<&BoardInspection::hasLargeSram>},
+    {0x0038, ANY, 0xF98D, callBoardCheck<&BoardInspection::hasLargeSram>},
     {0x0038, ANY, 0xF980},
 };
 // clang-format on

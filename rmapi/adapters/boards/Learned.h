@@ -1,8 +1,9 @@
 // Stores a value that is read from an adapter only once. If reading fails, the next caller tries again:
 //
-//     ReadResult<PciIds> Ids() { return m_ids.getOrRead([&](PciIds& ids) { return readIds(m_board, ids); }); }
+//     ReadResult<PciIds> GetOrReadPciIds() { return m_ids.getOrRead([&](PciIds& ids) { return readIds(m_board, ids);
+//     }); }
 //
-//     const ReadResult<PciIds> ids = port.Ids();
+//     const ReadResult<PciIds> ids = port.GetOrReadPciIds();
 //     if (!ids)
 //         return ids.status;
 #pragma once
@@ -66,7 +67,7 @@ private:
 // Returns RM_STATUS_OK and the result in isSupported. If the adapter does not reply, returns the reason, such as
 // RM_STATUS_ERROR_MAILBOX_BUSY. Then it is still unknown whether the adapter supports the command.
 template <typename SendCommand>
-[[nodiscard]] RM_STATUS checkCommandSupport(bool& isSupported, SendCommand sendCommand)
+[[nodiscard]] RM_STATUS checkSupportBySendingCommand(bool& isSupported, SendCommand sendCommand)
 {
     constexpr int TRIES = 3;
     isSupported = false;

@@ -33,7 +33,7 @@ inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
                                 RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {
     bool isSupported = false;
-    const RM_STATUS failed = checkFeature(port, feature, isSupported);
+    const RM_STATUS failed = checkIfFeatureIsSupported(port, feature, isSupported);
     return failed || isSupported ? failed : statusIfMissing;
 }
 

@@ -95,7 +95,7 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
 // this is unknown; see the table in NumberOwners.h. The owner is the port that had the number when the board map was
 // built. currentName is the WWPN that the driver now reports for the number. If the owner is found, updates
 // owner.sysfsPort.
-std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
+std::optional<bool> checkIfNumberHasNewOwner(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isSamePort = [&](const SysfsPort& port) {
         return port.name == currentName && port.function == owner.sysfsPort.function;
@@ -159,7 +159,7 @@ bool verifyPortOfBoard(int board)
     // port, the result is unknown, and owner.isReplaced does not change.
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
-    const std::optional<bool> isReplaced = hasName ? checkIfReplaced(owner, currentName) : std::nullopt;
+    const std::optional<bool> isReplaced = hasName ? checkIfNumberHasNewOwner(owner, currentName) : std::nullopt;
     if (isReplaced && *isReplaced && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
     owner.isReplaced = isReplaced.value_or(owner.isReplaced);

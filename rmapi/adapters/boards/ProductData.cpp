@@ -181,7 +181,7 @@ static RM_STATUS readVpdRegionThroughDriver(int board, uint8_t* data, uint32_t& 
         std::fill_n(data, RM_VPD_SIZE, 0);
         length = RM_VPD_SIZE;
         const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, ANY_PORT, REGION_VPD, START, data, &length);
-        recordCommandResult(result, NO_MAILBOX_STATUS);
+        updateReasonForNoReplyToLastCommand(result, NO_MAILBOX_STATUS);
         if (result == KDL_OK)
             return RM_STATUS_OK;
     }

@@ -36,9 +36,9 @@ constexpr FruField FRU_FIELDS[] = {
 // Converts an FRU image into entries of a key, a length of 1 byte and a text, and fills the rest of the buffer with
 // zeros. Before the call, *length is the size of the buffer; after the call, it is RM_FRU_VPD_SIZE. Returns
 // RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller than RM_FRU_VPD_SIZE.
-RM_STATUS convertFruImageToEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
-// Like convertFruImageToEntries(), but with only one buffer: it contains the FRU image before the call, and the entries
-// after the call.
+RM_STATUS convertFruImageToVpdEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
+// Like convertFruImageToVpdEntries(), but with only one buffer: it contains the FRU image before the call, and the
+// entries after the call.
 RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 
 // ---- Product data that the driver reports

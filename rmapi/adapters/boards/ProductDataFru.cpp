@@ -11,7 +11,7 @@
 
 // Converts the product data of a field-replaceable unit (FRU) into a list of entries. Each entry has a key, a length
 // and a text.
-RM_STATUS convertFruImageToEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length)
+RM_STATUS convertFruImageToVpdEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length)
 {
     if (*length < RM_FRU_VPD_SIZE)
         return RM_STATUS_ERROR_SMALL_BUFFER;
@@ -36,7 +36,7 @@ RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length)
         return RM_STATUS_ERROR_INVALID_ARG;
     uint8_t image[RM_VPD_SIZE] = {};
     std::copy_n(buffer, std::min<size_t>(*length, sizeof image), image);
-    return convertFruImageToEntries(image, buffer, length);
+    return convertFruImageToVpdEntries(image, buffer, length);
 }
 
 // Reads the image in 13 pieces of 116 bytes. The last 28 bytes of the image do not fill a whole piece. They contain no

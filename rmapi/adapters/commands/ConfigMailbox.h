@@ -62,7 +62,7 @@ public:
         constexpr uint32_t RETRIES = 1;
         const auto words = static_cast<uint32_t>((m_size + 3) / 4);
         const int result = KDL_IssueMboxWithRetryV2(board, m_bytes, words, RETRIES, delay);
-        recordCommandResult(result, status());
+        updateReasonForNoReplyToLastCommand(result, status());
         return result;
     }
 

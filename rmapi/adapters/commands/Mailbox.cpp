@@ -72,13 +72,13 @@ int sendExtendedMailbox(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
     const int result = KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, retries, DELAY_MS);
-    recordCommandResult(result, mailbox.status());
+    updateReasonForNoReplyToLastCommand(result, mailbox.status());
     if (result)
-        recordFailure(mailbox);
+        storeLastMailboxFailure(mailbox);
     return result;
 }
 
-void copyPiece(const Copy& piece, const void* source, void* destination)
+void copyMailboxBytes(const Copy& piece, const void* source, void* destination)
 {
     if (piece.size)
         memcpy(static_cast<uint8_t*>(destination) + piece.to, static_cast<const uint8_t*>(source) + piece.from,
@@ -102,7 +102,7 @@ int sendCommand(int board, const Command& command, const void* record, void* out
     for (size_t i = 0; i < std::size(command.words); ++i)
         mailbox.setWord(i + 1, command.words[i]);
     for (const Copy& piece : command.sent)
-        copyPiece(piece, record, mailbox.bytes);
+        copyMailboxBytes(piece, record, mailbox.bytes);
 
     int failed;
     if (extended)
@@ -113,7 +113,7 @@ int sendCommand(int board, const Command& command, const void* record, void* out
         trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
               function, board, command.code, failed, mailbox.status());
     if (!failed)
-        copyPiece(command.returned, mailbox.bytes, out);
+        copyMailboxBytes(command.returned, mailbox.bytes, out);
     return failed;
 }
 
@@ -202,9 +202,9 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 int sendMailboxAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
 {
     const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
-    recordCommandResult(result, mailbox.status());
+    updateReasonForNoReplyToLastCommand(result, mailbox.status());
     if (result)
-        recordFailure(mailbox);
+        storeLastMailboxFailure(mailbox);
     return result;
 }
 
@@ -261,12 +261,12 @@ int sendCommandWithRetries(int board, const RepeatedCommand& command, SliMailbox
             ? KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, command.retries, command.delayMs)
             : KDL_IssueMboxWithRetry(board, &mailbox, command.sentWords, command.returnedWords, command.retries,
                                      command.delayMs);
-    recordCommandResult(result, mailbox.status());
+    updateReasonForNoReplyToLastCommand(result, mailbox.status());
     return result;
 }
 
 // Returns the status code for a MailboxStatus, or otherStatus if `status` is any other number.
-RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
+RM_STATUS convertMailboxStatusToRmStatus(int status, RM_STATUS otherStatus)
 {
     switch (status) {
         case MAILBOX_STATUS_OVERHEAT:
@@ -292,7 +292,7 @@ RM_STATUS getReasonForNoReplyToLastCommand()
 
 // Stores why the adapter did not reply to a command, for getReasonForNoReplyToLastCommand(). If the adapter did reply,
 // stores RM_STATUS_OK, even if the adapter has refused the command.
-void recordCommandResult(int result, uint16_t mailboxStatus)
+void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus)
 {
     // KDL_NOT_SUPPORTED is the same number as KDL_MAILBOX_FAILED: the adapter has replied, and refused the command. A
     // mailbox status usually also comes from the adapter. The code below handles the statuses that mean the opposite.
@@ -302,9 +302,10 @@ void recordCommandResult(int result, uint16_t mailboxStatus)
         reason = RM_STATUS_ERROR_HBA_OVERHEAT;
     } else if (result != KDL_OK) {
         // The mailbox status says why the adapter did not reply. The driver library sometimes returns this status as
-        // its result. convertMailboxStatus() does not change the reason if its first argument is any other number.
-        reason = convertMailboxStatus(mailboxStatus, reason);
-        reason = convertMailboxStatus(result, reason);
+        // its result. convertMailboxStatusToRmStatus() does not change the reason if its first argument is any other
+        // number.
+        reason = convertMailboxStatusToRmStatus(mailboxStatus, reason);
+        reason = convertMailboxStatusToRmStatus(result, reason);
     }
     reasonForNoReplyToLastCommand = reason;
 }
@@ -395,7 +396,7 @@ int ReadTopology(int board, uint8_t out[52])
     const int result = sendCommand(board, READ_TOPOLOGY, nullptr, out, __func__);
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
-    return result ? static_cast<int>(convertMailboxStatus(result, RM_STATUS_ERROR)) : 0;
+    return result ? static_cast<int>(convertMailboxStatusToRmStatus(result, RM_STATUS_ERROR)) : 0;
 }
 
 // ---- Counters
@@ -536,9 +537,9 @@ int Restart(int board, int, int)
 // when the caller returns it to the driver.
 int AutomaticRestart(int board, int, int)
 {
-    if (!approveRestart(board))
+    if (!allowRestartUnlessHalfWritten(board))
         return KDL_NOT_SUPPORTED;
-    addRecoveryMarks(board, IN_EXCLUSIVE_ACCESS);
+    addCrashRecoveryMarks(board, IN_EXCLUSIVE_ACCESS);
     const int failed = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);  // waits until the adapter is ready
     return failed;
@@ -546,11 +547,11 @@ int AutomaticRestart(int board, int, int)
 
 // In spite of its name, this function only takes the adapter away from the driver, like AutomaticRestart(). But it does
 // not wait until the adapter is ready: it only pauses for 2 ms. The caller must return the adapter to the driver with
-// endExclusiveAccess().
+// returnAdapterToDriver().
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
-    if (!approveRestart(board))
+    if (!allowRestartUnlessHalfWritten(board))
         return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     riz_usleep(PAUSE_US);
@@ -576,7 +577,7 @@ int SetPolledMode(int board)
 
 // Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. Sets isSet to true if one
 // of the first 499 reads has found the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
-static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
+static int waitForBitInHostStatusRegister(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;
     int readsLeft = 500;
@@ -594,9 +595,9 @@ int GetAdapterState(int board)
 {
     enum { NO_MAILBOX = 1, NO_FIRMWARE = 3 };
     bool isMailboxReady = false, isFirmwareReady = false;
-    int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, isMailboxReady);
+    int failed = waitForBitInHostStatusRegister(board, KDL_HOST_STATUS_MAILBOX_READY, isMailboxReady);
     if (!failed && isMailboxReady)
-        failed = waitForHostStatus(board, KDL_HOST_STATUS_FIRMWARE_READY, isFirmwareReady);
+        failed = waitForBitInHostStatusRegister(board, KDL_HOST_STATUS_FIRMWARE_READY, isFirmwareReady);
     // If the self test has failed, the caller receives its error, and not the state. The error can explain why the
     // adapter is not ready.
     if (!failed)

@@ -95,7 +95,7 @@ struct ErrorData {
 };
 extern std::atomic<ErrorData> gErrorData;
 
-inline void recordFailure(SliMailbox& mailbox)
+inline void storeLastMailboxFailure(SliMailbox& mailbox)
 {
     gErrorData = {mailbox.command(), mailbox.status()};
 }
@@ -109,10 +109,10 @@ inline void recordFailure(SliMailbox& mailbox)
 RM_STATUS getReasonForNoReplyToLastCommand();
 // Records the outcome of a command for getReasonForNoReplyToLastCommand(). Code that calls the driver library directly
 // must call this function after each command. "result" is what the driver library returned.
-void recordCommandResult(int result, uint16_t mailboxStatus);
+void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus);
 
-// The byte order in which the driver library returns data: 1 for big-endian, 0 for little-endian. enumerateAdapters()
-// (BoardMap.h) sets this variable.
+// The byte order in which the driver library returns data: 1 for big-endian, 0 for little-endian.
+// readAndCountAdapters() (BoardMap.h) sets this variable.
 extern uint32_t gHostEndian;
 
 // Sends a prepared mailbox and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
@@ -143,7 +143,7 @@ constexpr uint32_t SECURITY_KEY_WORDS = 124;
 int sendCommandWithRetries(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // Converts a MailboxStatus to a status code for users. Returns otherStatus for any other value.
-RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus);
+RM_STATUS convertMailboxStatusToRmStatus(int status, RM_STATUS otherStatus);
 
 // ---- Link, rings and resources. The records contain the bytes of the mailbox from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);
@@ -172,8 +172,9 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 // Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no forced link speed.
 int ReadForcedLinkSpeed(int board, uint8_t out[252]);
 int ReadConfig4(int board, uint8_t out[252]);  // like ReadConfig()
-// If the command fails, returns the result of convertMailboxStatus(), for example RM_STATUS_ERROR_RESPONSE_TIMEOUT.
-// Returns RM_STATUS_ERROR if convertMailboxStatus() has no special status for the failure.
+// If the command fails, returns the result of convertMailboxStatusToRmStatus(), for example
+// RM_STATUS_ERROR_RESPONSE_TIMEOUT. Returns RM_STATUS_ERROR if convertMailboxStatusToRmStatus() has no special status
+// for the failure.
 int ReadTopology(int board, uint8_t out[52]);
 
 // ---- Memory, flash and the locally administered address
@@ -195,7 +196,7 @@ int WriteUla(int board, const uint32_t in[2]);
 int Restart(int board, int unused = 0, int unused2 = 0);
 // AutomaticRestart() and InitializeDraxil() take the adapter away from the driver. The adapter restarts when the caller
 // returns it to the driver. After AutomaticRestart(), the caller returns the adapter with an ExclusiveAccess guard
-// (Guards.h). After InitializeDraxil(), the caller calls endExclusiveAccess() (Restarts.h). If the adapter must not
+// (Guards.h). After InitializeDraxil(), the caller calls returnAdapterToDriver() (Restarts.h). If the adapter must not
 // restart, both functions do nothing, and return KDL_NOT_SUPPORTED.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);

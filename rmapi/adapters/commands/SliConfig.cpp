@@ -177,7 +177,7 @@ RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t l
 
 // Copies the text at this offset up to the first blank.
 template <size_t N>
-void copyFirstWord(ByteReader& in, size_t offset, char (&to)[N])
+void copyTextUntilBlank(ByteReader& in, size_t offset, char (&to)[N])
 {
     in.seek(offset);
     const std::string text = in.text(N);
@@ -221,10 +221,10 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
     ByteReader in = exchange.responseBuffer();
     // Offsets in the response.
     constexpr size_t UNIVERSAL = 388, X86_BIOS = 420, EFI = 452, FCODE = 484, IPL_FILE = 524;
-    copyFirstWord(in, UNIVERSAL, record->universalVersion);
-    copyFirstWord(in, X86_BIOS, record->x86BiosVersion);
-    copyFirstWord(in, EFI, record->efiVersion);
-    copyFirstWord(in, FCODE, record->fcodeVersion);
+    copyTextUntilBlank(in, UNIVERSAL, record->universalVersion);
+    copyTextUntilBlank(in, X86_BIOS, record->x86BiosVersion);
+    copyTextUntilBlank(in, EFI, record->efiVersion);
+    copyTextUntilBlank(in, FCODE, record->fcodeVersion);
     in.seek(IPL_FILE);
     copyText(record->iplFileName, in.text(sizeof record->iplFileName));
     return RM_STATUS_OK;

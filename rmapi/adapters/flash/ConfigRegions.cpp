@@ -107,7 +107,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
 {
     constexpr uint16_t NOT_SUPPORTED = 0xE0;
     // For newer adapters, the driver library has a function that reads the data.
-    if (canDriverAccessRegions(board)) {
+    if (canDriverAccessFlashRegions(board)) {
         uint32_t port = 0;
         const RM_STATUS failed = findPortNumberForDump(board, type, port);
         return failed ? failed : BFS_GenericDumpV3(board, type, region, static_cast<int>(port), size, length, buffer);
@@ -117,7 +117,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
     const int result = exchange.issue(board, size);
-    recordCommandResult(result, exchange.mailbox.status());
+    updateReasonForNoReplyToLastCommand(result, exchange.mailbox.status());
     if (result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == NOT_SUPPORTED)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (const RM_STATUS failed = convertRegionStatus(result, exchange.mailbox))
@@ -203,7 +203,7 @@ static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, v
     const uint32_t minSize = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
     const RM_STATUS status = readWholeRegion(board, region, image, size, minSize);
     // A newer adapter may not have this boot region. The region then counts as empty.
-    return status == RM_STATUS_ERROR_NOT_SUPPORTED && canDriverAccessRegions(board) ? RM_STATUS_OK : status;
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED && canDriverAccessFlashRegions(board) ? RM_STATUS_OK : status;
 }
 
 // Reads the boot settings for the BIOS of x86 hosts.
@@ -284,7 +284,7 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
 
 static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, const void* image)
 {
-    const auto write = canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion;
+    const auto write = canDriverAccessFlashRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion;
     return write(board, region, size, image);
 }
 
@@ -316,7 +316,7 @@ RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
 
 // ---- Reserving space for a region
 
-static RM_STATUS reconstructRegionOfConvergedAdapter(int board, int region, uint32_t length)
+static RM_STATUS recreateRegionOfConvergedAdapter(int board, int region, uint32_t length)
 {
     uint32_t result = 0;
     if (region == REGION_NV_PARAMS)  // converged adapters do not have region 0
@@ -384,7 +384,7 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
     constexpr uint32_t SECTOR_SIZE = 4096, NO_LENGTH = 0;
     constexpr int NO_REGION = 0;
     if (IsDrusselUsingBoardNum(board))  // also true for all other converged adapters
-        return reconstructRegionOfConvergedAdapter(board, region, length);
+        return recreateRegionOfConvergedAdapter(board, region, length);
     uint32_t base = 0;
     if (const RM_STATUS failed = findFlashAddressOfRegion0(board, base))
         return failed;

@@ -64,7 +64,7 @@ RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 }
 
 // Stores the names in the image, in the byte order of the adapter.
-static void storeNamesInImage(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
+static void copyNamesToNvParams(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
 {
     const bool sli4 = RizIsSli4(board);
     const HBA_NAME port = convertWwnByteOrder(sli4, &wwpn), node = convertWwnByteOrder(sli4, &wwnn);
@@ -86,7 +86,7 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     rm_printf("\n Using current wwpn.");
     HBA_NAME wwnn = wwpn;
     wwnn.wwn[0] = NODE_NAME_FORMAT;
-    storeNamesInImage(board, wwpn, wwnn, *image);
+    copyNamesToNvParams(board, wwpn, wwnn, *image);
 }
 
 // Returns RM_STATUS_OK if the image contains the names that the adapter got in the factory, or no names. Otherwise
@@ -100,7 +100,7 @@ static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
     if (ReadAdapterWWN(board, RIZ_READ_WWN_DEFAULT, &wwpn, &wwnn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     NvParams factory = image;
-    storeNamesInImage(board, wwpn, wwnn, factory);
+    copyNamesToNvParams(board, wwpn, wwnn, factory);
     const bool isEqual = memcmp(&factory, &image, sizeof image) == 0;
     return isEqual ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
@@ -145,7 +145,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
             return RM_STATUS_ERROR_REGION_UNREADABLE;  // do not write the name from the fabric to flash
-        storeNamesInImage(board, wwpn, wwnn, written);
+        copyNamesToNvParams(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
     if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
@@ -200,13 +200,13 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 
 // Enables or disables booting from the adapter. Before booting is enabled, the expansion ROM is made visible to the
 // host, because it contains the boot code.
-static RM_STATUS updateBootSetting(int board, int enable)
+static RM_STATUS enableOrDisableBooting(int board, int enable)
 {
     uint8_t enabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
         return failed;
     if (enable) {
-        if (const RM_STATUS failed = showHiddenRom(board))
+        if (const RM_STATUS failed = makeBootRomVisibleToHost(board))
             return failed;
     }
     return enabled == enable ? RM_STATUS_OK : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
@@ -219,7 +219,7 @@ RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
     if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))  // they have no such setting
         return RM_STATUS_OK;
     if (isSli4FcAdapter(board))
-        return updateBootSetting(board, enable);
+        return enableOrDisableBooting(board, enable);
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);

@@ -83,14 +83,14 @@ static unsigned getIndexForSearchStep(unsigned step, int board)
 
 // Reads the half-written parts from an entry in the table of half-written adapters. They are in the lower 8 bits of the
 // entry, and the upper 24 bits contain a name. An entry without such parts is free.
-static uint8_t readHalfWrittenParts(unsigned index)
+static uint8_t readHalfWrittenPartsOfEntry(unsigned index)
 {
     return uint8_t(getPartsAndNameOfHalfWrittenAdapter(index));
 }
 
 // Reads the end of the port's name (see AdapterIdentity::name) from an entry in the table of half-written adapters. It
 // is in the upper 24 bits of the entry, and the lower 8 bits contain the half-written parts.
-static uint32_t readNameInTable(unsigned index)
+static uint32_t readAdapterNameOfEntry(unsigned index)
 {
     return getPartsAndNameOfHalfWrittenAdapter(index) & ~uint32_t{ALL_PARTS};
 }
@@ -98,7 +98,7 @@ static uint32_t readNameInTable(unsigned index)
 static bool isAnyAdapterHalfWritten()
 {
     unsigned index = 0;
-    while (index < SlotLock::PORT_COUNT && !readHalfWrittenParts(index))
+    while (index < SlotLock::PORT_COUNT && !readHalfWrittenPartsOfEntry(index))
         ++index;
     return index < SlotLock::PORT_COUNT;
 }
@@ -115,7 +115,7 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
         return false;  // the entry belongs to another adapter, which is still present
     // The PCI functions do not decide it: one of them is not known, or the adapter of the entry was removed, and may
     // have been inserted again with another PCI function. So compare the names.
-    if (readNameInTable(index) != adapter.name)
+    if (readAdapterNameOfEntry(index) != adapter.name)
         return false;
     // An entry contains only the last 3 bytes of a name, and two ports can have names with the same end. An adapter
     // normally uses the entry of its own board number. So if the port with the board number `index` has the same end of
@@ -125,11 +125,11 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
 }
 
 // Returns the index of the adapter's entry in the table of half-written adapters, or nothing if it has no entry.
-static std::optional<unsigned> findEntryOfAdapter(const AdapterIdentity& adapter, int board)
+static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexForSearchStep(step, board);
-        if (readHalfWrittenParts(index) && isEntryOfAdapter(index, adapter, board))
+        if (readHalfWrittenPartsOfEntry(index) && isEntryOfAdapter(index, adapter, board))
             return index;
     }
     return {};
@@ -155,7 +155,7 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 // If there are any, also stores the current name and PCI function of the adapter, because one of them may change later,
 // and the other one then identifies the adapter. If the adapter has no entry in the table of half-written adapters yet,
 // creates one.
-static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t partsToRemove)
+static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
     // Only a process that holds the port may use the table. readRecoveryMarks() returns a value only in this case.
     const bool canUseTable = readRecoveryMarks(board).has_value();
@@ -164,8 +164,8 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
     if (!partsToAdd && !isAnyAdapterHalfWritten())  // the table is empty, so there is nothing to remove
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
-    std::optional<unsigned> index = findEntryOfAdapter(adapter, board);
-    const uint8_t previousParts = index ? readHalfWrittenParts(*index) : 0;
+    std::optional<unsigned> index = findEntryOfHalfWrittenAdapter(adapter, board);
+    const uint8_t previousParts = index ? readHalfWrittenPartsOfEntry(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
         index = createEntry(board, adapter.name | parts);
@@ -178,7 +178,7 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
         getPciFunctionOfHalfWrittenAdapter(*index) = 0;  // the entry is free now
     else if (adapter.isUpToDate)
         getPciFunctionOfHalfWrittenAdapter(*index) = adapter.function;
-    const uint32_t name = adapter.isUpToDate ? adapter.name : readNameInTable(*index);
+    const uint32_t name = adapter.isUpToDate ? adapter.name : readAdapterNameOfEntry(*index);
     getPartsAndNameOfHalfWrittenAdapter(*index) =
         name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
     return parts;
@@ -186,21 +186,21 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
 
 static constexpr uint8_t NO_PARTS = 0;
 
-// A download calls beginPart() before it replaces parts of the firmware, and endPart() when it has written them
-// completely. Between these calls, the parts are marked as half-written.
-void beginPart(int board, uint8_t parts)
+// A download calls beginReplacingFirmwarePart() before it replaces parts of the firmware, and endPart() when it has
+// written them completely. Between these calls, the parts are marked as half-written.
+void beginReplacingFirmwarePart(int board, uint8_t parts)
 {
-    changeHalfWrittenParts(board, parts, NO_PARTS);
+    updateHalfWrittenFirmwareMarks(board, parts, NO_PARTS);
 }
 
 // Removes the marks of parts that a download has written completely.
 void endPart(int board, uint8_t parts)
 {
-    changeHalfWrittenParts(board, NO_PARTS, parts);
+    updateHalfWrittenFirmwareMarks(board, NO_PARTS, parts);
 }
 
-uint8_t findHalfWrittenParts(int board)
+uint8_t findHalfWrittenFirmwareParts(int board)
 {
     // This call changes no marks. It stores the current name and PCI function, and returns the half-written parts.
-    return changeHalfWrittenParts(board, NO_PARTS, NO_PARTS);
+    return updateHalfWrittenFirmwareMarks(board, NO_PARTS, NO_PARTS);
 }

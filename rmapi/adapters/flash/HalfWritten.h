@@ -27,11 +27,12 @@ constexpr uint8_t ALL_PARTS = 0xFF;
 uint8_t getFirmwarePartBit(const Aif_header& area);
 uint8_t getFirmwarePartBit(const ProgramId& program);
 
-// A download must call beginPart() before it erases or replaces parts of the firmware. This marks the parts as
-// half-written. When the download has written them completely, it must call endPart(), which removes the marks.
-void beginPart(int board, uint8_t parts);
+// A download must call beginReplacingFirmwarePart() before it erases or replaces parts of the firmware. This marks the
+// parts as half-written. When the download has written them completely, it must call endPart(), which removes the
+// marks.
+void beginReplacingFirmwarePart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
 // Returns which parts of the adapter's firmware are half-written. If there are any, also stores the current name and
 // the current PCI function of the adapter, so that later calls recognize the adapter even if one of the two has
 // changed.
-uint8_t findHalfWrittenParts(int board);
+uint8_t findHalfWrittenFirmwareParts(int board);

@@ -21,7 +21,7 @@ uint32_t readImageWords(FILE* file, void* words, size_t size)
     return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
 }
 
-static bool readWord(FILE* file, uint32_t& word)
+static bool readImageWord(FILE* file, uint32_t& word)
 {
     return readImageWords(file, &word, sizeof word) == 0;
 }
@@ -33,7 +33,7 @@ uint32_t GetImageType(FILE* file)
     const off_t position = ftello(file);
     uint32_t first = 0;
     rewind(file);
-    if (!readWord(file, first) || fseeko(file, position, SEEK_SET) != 0)
+    if (!readImageWord(file, first) || fseeko(file, position, SEEK_SET) != 0)
         return IMAGE_FILE_ERROR;
     return first == NOP_IMAGE_TYPE ? IMAGE_ABSOLUTE : IMAGE_RELATIVE;
 }
@@ -54,7 +54,7 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
         {0xE0, 0xFE00}, {0xEA, 0xFE00}, {0xEB, 0xFE00}, {0xF0, 0xF0E5}, {0xF1, 0xF0E5},
     };
     uint32_t word = 0;
-    if (fseeko(file, KERNEL_ID_OFFSET, SEEK_SET) != 0 || !readWord(file, word))
+    if (fseeko(file, KERNEL_ID_OFFSET, SEEK_SET) != 0 || !readImageWord(file, word))
         return IMAGE_FILE_ERROR;
     const uint8_t id = static_cast<uint8_t>(word >> 16);
     constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;  // only these images exist in two variants
@@ -77,7 +77,7 @@ uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
     trace(TRACE_ENTRY, "[ReadPRGImageHeader]Dump PRG Header:");
     for (int i = 0; i < WORDS; ++i) {
         uint32_t word = 0;
-        if (!readWord(file, word))
+        if (!readImageWord(file, word))
             return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
         storeLe(header + 4 * i, word);
         trace(TRACE_ENTRY, "Word %d: 0x%x", i, word);
@@ -193,5 +193,5 @@ void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short lengt
 // Brings the adapter back online, after a process had exclusive access to it.
 void setOnline(int board)
 {
-    endExclusiveAccess(board);
+    returnAdapterToDriver(board);
 }

@@ -83,7 +83,7 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
     return END_OF_CHAIN;
 }
 
-uint32_t readLoadList(int board, const Chain& chain, LoadList* list)
+uint32_t readProgramLoadList(int board, const Chain& chain, LoadList* list)
 {
     Walk walk(board, chain);
     list->count = 0;
@@ -108,12 +108,12 @@ uint32_t readNextLoadListEntry(int board, const Chain& chain, LoadListEntry* ent
 
 uint32_t ReadFlashLoadList(int board, LoadList* list)
 {
-    return readLoadList(board, FLASH, list);
+    return readProgramLoadList(board, FLASH, list);
 }
 
 uint32_t ReadRamLoadList(int board, LoadList* list)
 {
-    return readLoadList(board, RAM, list);
+    return readProgramLoadList(board, RAM, list);
 }
 
 uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)

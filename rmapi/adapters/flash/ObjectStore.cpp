@@ -65,7 +65,7 @@ public:
     int kdlStatus() const { return m_kdlStatus; }
 
     // Like issue(), but returns a status code and traces a failure. Do not use this function for WRITE_OBJECT, which
-    // has other status codes; see getWriteFailure().
+    // has other status codes; see getStatusOfRefusedWrite().
     RM_STATUS sendAndConvertStatus(int board, const char* function, const char* name)
     {
         if (issue(board))
@@ -128,25 +128,25 @@ uint32_t SwapString(uint8_t* destination, const char* name)
 bool IsIssueMboxV2ExtSupported(int board)
 {
     KdlDrvInfo info;
-    int failed = readDriverRecord(board, info);
+    int failed = readDriverAndPortInfo(board, info);
     if (!failed && info.version < KDL_DRV_INFO_FEATURES)
-        // readDriverRecord() returns an older version of the record if it cannot read the newest one. The reason can be
-        // an old driver, or only a temporary failure. So try again.
-        failed = readDriverRecord(board, info);
+        // readDriverAndPortInfo() returns an older version of the record if it cannot read the newest one. The reason
+        // can be an old driver, or only a temporary failure. So try again.
+        failed = readDriverAndPortInfo(board, info);
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
     // If the command is not supported, the caller does not send it. Then getReasonForNoReplyToLastCommand() must not
     // return the result of an earlier command.
     if (!isSupported)
-        recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
+        updateReasonForNoReplyToLastCommand(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
     return isSupported;
 }
 
 bool IsPciBusResetSupported(uint8_t board)
 {
     KdlDrvInfo info;
-    if (const int failed = readDriverRecord(board, info)) {
+    if (const int failed = readDriverAndPortInfo(board, info)) {
         trace(TRACE_ADAPTER, "[IsPciBusResetSupported] KDL_GetDrvInfo(v4) returned: %d for board: %d", failed, board);
         return false;
     }
@@ -262,7 +262,7 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
 // ---- Writing
 
 // Returns the status code for a write command that the adapter has refused.
-static RM_STATUS getWriteFailure(ObjectCommand& command)
+static RM_STATUS getStatusOfRefusedWrite(ObjectCommand& command)
 {
     constexpr int ANY = -1;
     constexpr uint8_t INCOMPATIBLE_DATA = 0xA2;
@@ -311,7 +311,7 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
 // Returns what the adapter needs before it uses the new data: RM_STATUS_OK for nothing, or a value of ObjectActivation.
 // The adapter reports this as the change status in its response to the last chunk. Returns RM_STATUS_ERROR if the
 // change status is unknown.
-static RM_STATUS convertChangeStatus(ObjectCommand& command, bool canResetPci)
+static RM_STATUS getRequiredActivation(ObjectCommand& command, bool canResetPci)
 {
     constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
     // The values of the change status: what the adapter needs. With RESET_OR_PCI_RESET, it needs a reset of the PCI bus
@@ -379,7 +379,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
                   "x%04x, rsp additionalStatus x%04x\n",
                   name, offset, chunk, 1, CHUNK, CHUNK_REQUEST, command.kdlStatus(), command.responseStatus(),
                   command.additionalStatus());
-            return getWriteFailure(command);
+            return getStatusOfRefusedWrite(command);
         }
 
         const uint32_t processed = command.word(COUNT);
@@ -392,7 +392,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
         offset += processed;
         *written = static_cast<int>(offset);
         if (offset == size)  // the object is complete
-            return convertChangeStatus(command, canResetPci);
+            return getRequiredActivation(command, canResetPci);
     }
 }
 

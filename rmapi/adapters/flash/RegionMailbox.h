@@ -18,7 +18,7 @@ inline bool isSli4FcAdapter(int board)
 }
 
 // Returns true if the driver library has functions that read and write the regions of this adapter.
-inline bool canDriverAccessRegions(int board)
+inline bool canDriverAccessFlashRegions(int board)
 {
     return IsDrusselUsingBoardNum(board) || isSli4FcAdapter(board);
 }

@@ -12,7 +12,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 
 // Returns the entry of the record for this type of program, or null if the record has none.
-static ProgramId* findSlot(WakeupRecord& record, uint8_t type)
+static ProgramId* findWakeupRecordEntry(WakeupRecord& record, uint8_t type)
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
@@ -89,7 +89,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return replaceAmbiguousFailure(failed);  // never 1, because 1 means that the adapter loads the program
-    const ProgramId* slot = findSlot(record, id->type());
+    const ProgramId* slot = findWakeupRecordEntry(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
 
@@ -100,9 +100,9 @@ static bool belongsInExpansionRom(int board, const ProgramId& id)
     return id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board);
 }
 
-bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
+bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& record)
 {
-    ProgramId* slot = findSlot(record, id.type());
+    ProgramId* slot = findWakeupRecordEntry(record, id.type());
     if (!slot)
         return false;
     *slot = id;
@@ -116,9 +116,10 @@ enum { WRITE_RECORD = 0, DO_NOT_WRITE_RECORD = 1 };
 
 // Enters the program into the record in memory. If the program is a boot BIOS, and the adapter has an expansion ROM,
 // also copies the program to this ROM with processLoadExpRom().
-static uint32_t setProgramAndCopyToExpansionRom(int board, const ProgramId& id, WakeupRecord& record, int noUpdate)
+static uint32_t setProgramInWakeupRecordAndExpansionRom(int board, const ProgramId& id, WakeupRecord& record,
+                                                        int noUpdate)
 {
-    if (!setWakeupProgram(board, id, record))
+    if (!setProgramInWakeupRecord(board, id, record))
         return WAKEUP_NO_SLOT;
     return belongsInExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
 }
@@ -128,7 +129,7 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
-    if (const uint32_t failed = setProgramAndCopyToExpansionRom(board, *id, record, WRITE_RECORD))
+    if (const uint32_t failed = setProgramInWakeupRecordAndExpansionRom(board, *id, record, WRITE_RECORD))
         return failed;
     // If the program was copied to the expansion ROM, this record is already in the adapter, and this call changes
     // nothing.
@@ -141,7 +142,7 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
 {
     if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
         return 0;
-    const uint32_t result = setProgramAndCopyToExpansionRom(board, *id, *record, DO_NOT_WRITE_RECORD);
+    const uint32_t result = setProgramInWakeupRecordAndExpansionRom(board, *id, *record, DO_NOT_WRITE_RECORD);
     if (result == WAKEUP_NO_SLOT)
         trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
     return result;
@@ -168,7 +169,7 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
     bool hasChanged = false;
     for (Image_header program; programs.next(program);) {
-        if (ProgramId* slot = findSlot(record, program.id.type())) {
+        if (ProgramId* slot = findWakeupRecordEntry(record, program.id.type())) {
             *slot = program.id;
             hasChanged = true;
         }
@@ -247,7 +248,7 @@ enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
 // Converts the outcome of a function that reads the list of programs. Returns MBX_READ_FAILED if the list could not
 // be read, and otherwise 0. An empty list or an invalid pointer in the list is not a failure.
-static uint32_t getLoadListReadFailure(uint32_t outcome)
+static uint32_t getReadFailureOrZero(uint32_t outcome)
 {
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
 }
@@ -270,11 +271,11 @@ static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
 
 // Finds each boot BIOS in the flash, and reads whether it is enabled. If there are several, "state" contains the state
 // of the last one.
-static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& images)
+static uint32_t findBootBiosesInFlash(int board, int& state, BootBiosImages& images)
 {
     LoadList programs;
     if (const uint32_t outcome = ReadFlashLoadList(board, &programs))
-        return getLoadListReadFailure(outcome);
+        return getReadFailureOrZero(outcome);
     uint32_t failed = 0;
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;
@@ -307,13 +308,13 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     if (*family == SILVAR_KZ8131)
         state = ENABLED;
     if (HasExpansionRom(*family) == HAS_NO_EXPANSION_ROM)
-        return readBootProgramsState(board, state, images);
+        return findBootBiosesInFlash(board, state, images);
     // If the flash contains no program, the adapter has no boot BIOS. If it contains programs, the wake-up record says
     // whether the boot BIOS is enabled.
     LoadListEntry first;
     uint32_t cursor = 0;
     const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);  // 0 if there is a program
-    return outcome ? getLoadListReadFailure(outcome) : readBootRomState(board, state, images);
+    return outcome ? getReadFailureOrZero(outcome) : readBootRomState(board, state, images);
 }
 
 // Returns ENABLED, DISABLED or NONE_OR_UNKNOWN.

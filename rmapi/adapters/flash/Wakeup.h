@@ -53,7 +53,7 @@ constexpr uint32_t getFlashBase(uint32_t family)
 // These functions enter one program, or all programs of an image, into a record in memory. They return false if the
 // record has no entry for these programs. The image must be the first image in its file. flashBase is the address of
 // the first program in the flash of the adapter.
-bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record);
+bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
 // Unless their comment says otherwise, the functions below return 0 or an error of the mailbox (see Mailbox.h). The

@@ -96,7 +96,7 @@ uint32_t ReadNvramParamsSLI4(int board, void* buffer)
           "[ReadNvramParamsSLI4] KDL_IssueMboxWithRetryV2 (Board %d): returnStat %d, mbxCommand= 0x%x, "
           "mbxStatus=0x%x\n",
           board, result, command.command(), command.status());
-    recordFailure(command);
+    storeLastMailboxFailure(command);
     return static_cast<uint32_t>(result);
 }
 

@@ -33,7 +33,7 @@ bool lacksFeature(const HBA_NAME& port, uint32_t tag)
     return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
 }
 
-RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported)
+RM_STATUS checkIfFeatureIsSupported(const HBA_NAME& port, uint32_t tag, bool& isSupported)
 {
     uint32_t value = 0;
     const RM_STATUS status = _IntGetHBAFeature(port, tag, &value);
@@ -103,13 +103,13 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
         case FunctionType:
         case CNAType:
             // Without the driver's record of the port, the type is always FUNCTION_TYPE_FC.
-            *value = port->DriverInfo() ? getFunctionType(*port) : uint32_t{FUNCTION_TYPE_FC};
+            *value = port->GetOrReadDriverInfo() ? getFunctionType(*port) : uint32_t{FUNCTION_TYPE_FC};
             return RM_STATUS_OK;
         case PciFunctionNumber:
             *value = port->m_PciFunc;
             return RM_STATUS_OK;
         case RevisionId: {
-            const ReadResult<PciIds> ids = port->Ids();
+            const ReadResult<PciIds> ids = port->GetOrReadPciIds();
             if (ids)
                 *value = ids->revision;
             return ids.status;
@@ -119,7 +119,8 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             static constexpr int32_t NOT_SET = 0;
             const HbaAdapter* adapter = port->m_pAdapter;
             const bool hasIndicator = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
-            const ReadResult<int32_t> flag = hasIndicator ? adapter->OemIndicatorFlag() : ReadResult<int32_t>{&NOT_SET};
+            const ReadResult<int32_t> flag =
+                hasIndicator ? adapter->GetOrReadOemIndicator() : ReadResult<int32_t>{&NOT_SET};
             if (flag)
                 *value = uint32_t(*flag);
             return flag.status;
@@ -133,7 +134,7 @@ RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
 {
     if (!port || !value)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (tag != DriverFeatureList || !port->DriverInfo())
+    if (tag != DriverFeatureList || !port->GetOrReadDriverInfo())
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *value = port->m_drvFeatureList;
     return RM_STATUS_OK;
@@ -184,7 +185,7 @@ static RM_STATUS copyPortNames(const TextBuffer& out, const HbaAdapter* adapter)
     std::string names;
     for (const HbaPort* port : adapter->m_Ports) {
         int32_t name = -1;
-        if (const RM_STATUS failed = port->ReadPortNameCode(name))
+        if (const RM_STATUS failed = port->ReadPortLetterOrNumber(name))
             return failed;
         const bool isLetter = name >= 'A';  // otherwise the name is a number
         names += isLetter ? std::string(1, char(name)) : std::to_string(name);
@@ -276,7 +277,7 @@ RM_STATUS readPortNumber(int board, uint32_t& number)
     const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const ReadResult<int32_t> result = port->PhysicalPortNumber();
+    const ReadResult<int32_t> result = port->GetOrReadPhysicalPortNumber();
     number = result && *result > 0 ? uint32_t(*result) : 0;  // the result is -1 if the port has no number
     return result.status;
 }
@@ -311,7 +312,7 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         return RM_STATUS_OK;
     };
     if (const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board))) {
-        const ReadResult<PciIds> ids = port->Ids();
+        const ReadResult<PciIds> ids = port->GetOrReadPciIds();
         return ids ? copyIds(*ids) : ids.status;
     }
     // A board that is not in the inventory can be a function of a converged adapter.

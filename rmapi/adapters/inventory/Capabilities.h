@@ -21,7 +21,7 @@ bool hasFeature(const HBA_NAME& port, uint32_t tag);
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
 // Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if a missing
 // capability is a reason to delete data, or to report the missing capability to the user.
-[[nodiscard]] RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported);
+[[nodiscard]] RM_STATUS checkIfFeatureIsSupported(const HBA_NAME& port, uint32_t tag, bool& isSupported);
 // Returns true if a remote host returns this status for a capability that it does not support. There are several such
 // codes, because older agents return different codes for a capability that they do not know.
 constexpr bool isNotSupportedByRemote(RM_STATUS status)

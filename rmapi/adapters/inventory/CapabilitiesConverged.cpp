@@ -41,7 +41,7 @@ int RizIsDizaRunning()
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
-    return cnaMgmt ? cnaMgmt->GetBoardNum(cnaMgmt->ReplaceCurrentMACByName(function), board)
+    return cnaMgmt ? cnaMgmt->GetBoardNum(cnaMgmt->ConvertCurrentMACToFunctionName(function), board)
                    : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 

@@ -156,7 +156,7 @@ static bool hasTemperatureSensor(PortFacts& facts)
     return isPellixBoard(facts.family()) || isSilvarBoard(facts.family());
 }
 
-static bool isComstar(PortFacts& facts)
+static bool hasComstarDriver(PortFacts& facts)
 {
     return facts.driver().driverType == DRIVER_TYPE_COMSTAR;
 }
@@ -226,7 +226,7 @@ static constexpr struct {
          return isOneOf(facts.port.m_DevId, {PELLIX_KZ8000, PELLIX_KZ8050});
      }},
     {FEATURE_TEMPERATURE, hasTemperatureSensor},
-    {FEATURE_COMSTAR, isComstar},
+    {FEATURE_COMSTAR, hasComstarDriver},
     {FEATURE_FCOE, hasFcoeChip},
     {FEATURE_ZOV_VORSTA, isMadeForZovServers},
     {FEATURE_TAMREL, hasFcoeChip},

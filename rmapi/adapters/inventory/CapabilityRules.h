@@ -16,7 +16,7 @@ public:
     explicit PortFacts(const HbaPort& port) : port(port) {}
 
     uint32_t family();
-    const PciIds& ids() { return getOrRead(m_ids, &HbaPort::Ids); }
+    const PciIds& ids() { return getOrRead(m_ids, &HbaPort::GetOrReadPciIds); }
     const PortVpd& vpd()
     {
         const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::Vpd);
@@ -25,15 +25,16 @@ public:
         m_isProvisional |= !isCached;
         return vpd;
     }
-    const KdlDrvInfo& driver() { return getOrRead(m_driver, &HbaPort::DriverInfo); }
+    const KdlDrvInfo& driver() { return getOrRead(m_driver, &HbaPort::GetOrReadDriverInfo); }
     bool hasDriverFeature(uint64_t feature);
     // Finds out whether the adapter accepts a command. Calls sendCommand(board), which sends the command and returns
-    // its status; see checkCommandSupport().
+    // its status; see checkSupportBySendingCommand().
     template <typename SendCommand>
     bool acceptsCommand(SendCommand sendCommand)
     {
         bool isSupported;
-        if (const RM_STATUS failed = checkCommandSupport(isSupported, [&] { return sendCommand(port.m_BoardNum); }))
+        if (const RM_STATUS failed =
+                checkSupportBySendingCommand(isSupported, [&] { return sendCommand(port.m_BoardNum); }))
             m_failure = failed;
         return isSupported;
     }

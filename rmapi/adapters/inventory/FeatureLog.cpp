@@ -39,7 +39,7 @@ bool isFileLogEnabled(size_t searchedLength)
 // Opens the log file, and deletes its old contents. If other users can write to the folder, one of them may have
 // created a link or a file with the name of the log. So the function does not follow links of other users. It opens
 // only a regular file that belongs to this user and has no other hard link.
-static Descriptor openEmptyLog(const std::string& path)
+static Descriptor openAndEmptyLog(const std::string& path)
 {
     constexpr mode_t OWNER_ONLY = 0600;
     constexpr nlink_t ONE_LINK = 1;
@@ -52,7 +52,7 @@ static Descriptor openEmptyLog(const std::string& path)
     return isUsable ? std::move(file) : Descriptor();
 }
 
-HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openEmptyLog(path)) {}
+HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openAndEmptyLog(path)) {}
 
 // The function does not need a lock, because the kernel appends each block as a whole. A lock would even be a problem:
 // if a thread holds it while another thread calls fork(), the child process could never lock it.

@@ -47,13 +47,13 @@ void discardInventoryAfterFork()
     gMainFeatureList.discardAfterFork();
 }
 
-// Calls RenewLocks() in each forked child.
+// Calls RecreateLocksAfterFork() in each forked child.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (CRizFeatureList* inventory = gMainFeatureList.find())
-        inventory->RenewLocks();
+        inventory->RecreateLocksAfterFork();
 });
 
-void CRizFeatureList::RenewLocks()
+void CRizFeatureList::RecreateLocksAfterFork()
 {
     // Threads of the parent process may have held these locks. So the locks cannot be destroyed: new locks are created
     // at the same addresses. No other thread can use them, because a forked child has only one thread.
@@ -81,12 +81,12 @@ int CRizFeatureList::InitFeatureList()
     if (IsInit())
         return 0;
     m_BuildingThread = std::this_thread::get_id();
-    m_Contents.reset(BuildContents());
+    m_Contents.reset(BuildInventoryContents());
     m_BuildingThread = std::thread::id();
     return 0;
 }
 
-std::unique_ptr<InventoryContents> CRizFeatureList::BuildContents()
+std::unique_ptr<InventoryContents> CRizFeatureList::BuildInventoryContents()
 {
     HBAFeatureLogFile* log = m_pLog.get();
     const uint32_t count = RizGetDovoveBoardCount();
@@ -175,14 +175,14 @@ HbaPort* CRizFeatureList::GetHbaPortObject(unsigned int board) const
 int32_t CRizFeatureList::GetPortNumber(unsigned int board) const
 {
     const HbaPort* port = GetHbaPortObject(board);
-    const ReadResult<int32_t> number = port ? port->PhysicalPortNumber() : ReadResult<int32_t>{};
+    const ReadResult<int32_t> number = port ? port->GetOrReadPhysicalPortNumber() : ReadResult<int32_t>{};
     return number ? *number : -1;
 }
 
 bool CRizFeatureList::IsComStarPort(HBA_NAME name) const
 {
     const HbaPort* port = GetHbaPortObject(name);
-    const ReadResult<KdlDrvInfo> driver = port ? port->DriverInfo() : ReadResult<KdlDrvInfo>{};
+    const ReadResult<KdlDrvInfo> driver = port ? port->GetOrReadDriverInfo() : ReadResult<KdlDrvInfo>{};
     return driver && driver->driverType == DRIVER_TYPE_COMSTAR;
 }
 

@@ -73,17 +73,17 @@ struct HbaPort {
 
     // CRizCNAMgmt, the list of converged adapters, sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
-    int32_t m_PortName = -1;  // see ReadPortNameCode()
+    int32_t m_PortName = -1;  // see ReadPortLetterOrNumber()
 
     // These functions read data from the adapter or the driver, and store them after the first success.
-    ReadResult<PciIds> Ids() const;
+    ReadResult<PciIds> GetOrReadPciIds() const;
     ReadResult<PortVpd> Vpd() const;
-    ReadResult<KdlDrvInfo> DriverInfo() const;
+    ReadResult<KdlDrvInfo> GetOrReadDriverInfo() const;
     // Returns the number of the physical port, or -1 if the port has no number.
-    ReadResult<int32_t> PhysicalPortNumber() const;
+    ReadResult<int32_t> GetOrReadPhysicalPortNumber() const;
     // Reads the name of the port on its adapter. A value from 65 ('A') is the ASCII code of a letter. A smaller value
     // is a number, because no adapter has so many ports. -1 means that the port has no name.
-    RM_STATUS ReadPortNameCode(int32_t& name) const;
+    RM_STATUS ReadPortLetterOrNumber(int32_t& name) const;
     // Reads the port number that users see. The number is -1 if the port has no such number.
     RM_STATUS ReadDisplayedPortNumber(int32_t& number) const;
     // Returns the SLI mode of the port: 3 or 4.
@@ -91,7 +91,7 @@ struct HbaPort {
 
     // Reads the features of the driver again, because they can change at any time. Keeps the last value if the driver
     // does not reply.
-    void UpdateDriverFeatures();
+    void RefreshDriverFeatures();
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
@@ -149,9 +149,9 @@ public:
 
     // Returns the names of the first four ports, each one an ASCII character.
     // They are zero if the adapter has no such names.
-    ReadResult<std::array<uint8_t, 4>> PortNameCodes() const;
+    ReadResult<std::array<uint8_t, 4>> GetOrReadPortNameCharacters() const;
     // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
-    ReadResult<int32_t> OemIndicatorFlag() const;
+    ReadResult<int32_t> GetOrReadOemIndicator() const;
 
     HbaPortList m_Ports;
     HbaPort* m_pFunction0Port = nullptr;
@@ -210,7 +210,7 @@ public:
     int ClearFeatureList();
     // Replaces the locks by new locks. A forked child must call this function: if another thread of the parent process
     // held a lock during fork(), the lock would remain locked forever in the child.
-    void RenewLocks();
+    void RecreateLocksAfterFork();
 
     // These two functions return null if the inventory does not contain the port.
     HbaPort* GetHbaPortObject(HBA_NAME port) const;
@@ -242,8 +242,8 @@ public:
     static const char* ConvertTagToString(uint32_t tag);
 
 private:
-    std::unique_ptr<InventoryContents> BuildContents();
-    bool UsesCNAMgmt(const HbaPort* port) const;
+    std::unique_ptr<InventoryContents> BuildInventoryContents();
+    bool UsesListOfConvergedAdapters(const HbaPort* port) const;
     void RemoveEmptyInventory();
 
     CRizThreadLock m_Lock;

@@ -39,11 +39,11 @@ static void createAdapters(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // Read these values now. PortNameCodes() and OemIndicatorFlag() store them, so that later calls do not send a
-    // command to the adapter.
+    // Read these values now. GetOrReadPortNameCharacters() and GetOrReadOemIndicator() store them, so that later calls
+    // do not send a command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
-        adapter.PortNameCodes();
-        adapter.OemIndicatorFlag();
+        adapter.GetOrReadPortNameCharacters();
+        adapter.GetOrReadOemIndicator();
     }
     // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.
     int32_t position = 0;
@@ -60,7 +60,7 @@ static void readPortNamesAndNumbers(HbaAdapter& adapter)
         if (port->m_PciFunc != 0)
             continue;
         int32_t name = -1;
-        port->ReadPortNameCode(name);
+        port->ReadPortLetterOrNumber(name);
         adapter.m_pFunction0Port = port;
         adapter.m_SortKey = uint32_t(name);
     }
@@ -103,7 +103,7 @@ void assignAsicNumbers(const Cards& cards)
 
 // A card is a plug-in card with several ASICs. Each ASIC counts as an adapter of its own, and all adapters of a card
 // have the same serial number. Adds the adapter to its card, but only if another adapter has the same serial number.
-static void addToCardIfSerialNumberIsShared(InventoryContents& contents, HbaAdapter& adapter)
+static void addToCardIfCardHasSeveralAdapters(InventoryContents& contents, HbaAdapter& adapter)
 {
     const auto adaptersOnCard =
         std::count_if(contents.adapters.begin(), contents.adapters.end(),
@@ -126,7 +126,7 @@ void groupPortsIntoAdapters(InventoryContents& contents)
         if (!adapter->m_bHasDirezovFC)  // only adapters of this family are grouped into cards
             continue;
         if (!isPlaceholderText(adapter->m_SerialNumber))
-            addToCardIfSerialNumberIsShared(contents, *adapter);
+            addToCardIfCardHasSeveralAdapters(contents, *adapter);
         else if (adapter->m_pFunction0Port)
             adapter->m_SerialNumber = makeSerialNumber(adapter->m_pFunction0Port->m_HbaName);
     }

@@ -27,14 +27,14 @@ static constexpr struct Names {
 
 // Returns true if the tag stands for a capability that is defined for Fibre Channel ports. Only these capabilities have
 // a name in RM_CAPABILITIES. For all other tags, callers receive the value FEATURE_VALUE_UNNAMED.
-static bool isDefinedForFcPorts(uint32_t tag)
+static bool isFcPortCapability(uint32_t tag)
 {
     return tag < FEATURE_COUNT && NAMES.texts[tag];
 }
 
 const char* CRizFeatureList::ConvertTagToString(uint32_t tag)
 {
-    return isDefinedForFcPorts(tag) ? NAMES.texts[tag] : "notfound";
+    return isFcPortCapability(tag) ? NAMES.texts[tag] : "notfound";
 }
 
 static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& value)
@@ -45,7 +45,7 @@ static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& 
 // ---- Values
 
 // Returns true for capabilities that depend on the features of the driver.
-static bool dependsOnDriver(uint32_t tag)
+static bool dependsOnDriverFeatures(uint32_t tag)
 {
     constexpr uint32_t TAGS[] = {FEATURE_OAS_SUPPORTED,
                                  FEATURE_QUORVAL_SUPPORTED,
@@ -58,8 +58,8 @@ static bool dependsOnDriver(uint32_t tag)
 }
 
 // Returns true for capabilities that GetHbaFeatureList() evaluates at each call, even if a value is stored. This is
-// necessary for those that depend on the driver (dependsOnDriver()). Their tags are not consecutive, so this range also
-// contains some other capabilities, for example FEATURE_TRUNKING_SUPPORTED.
+// necessary for those that depend on the driver (dependsOnDriverFeatures()). Their tags are not consecutive, so this
+// range also contains some other capabilities, for example FEATURE_TRUNKING_SUPPORTED.
 static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
@@ -74,13 +74,13 @@ static bool isStored(uint8_t value)
 // Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
 // of the capability, and stores the result if it cannot change later (see PortFacts::isCacheable). Returns an error if
 // the data for the rule could not be read. The caller must have locked the port's m_CommandLock.
-static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoreStoredValue,
-                                         uint8_t& value)
+static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& facts, uint32_t tag,
+                                                   bool ignoreStoredValue, uint8_t& value)
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     // If the tag is not defined for FC ports, this is FEATURE_VALUE_UNNAMED, which callers must receive for such a tag.
     value = port.m_Features[tag];
-    if (!isDefinedForFcPorts(tag) || (!ignoreStoredValue && isStored(value)))
+    if (!isFcPortCapability(tag) || (!ignoreStoredValue && isStored(value)))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -89,19 +89,19 @@ static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32
     return facts.failure();
 }
 
-// Reads the value of a capability. Locks m_CommandLock and calls getOrEvaluateCapability() only if no value is stored,
-// or if the stored value may have changed.
+// Reads the value of a capability. Locks m_CommandLock and calls getCachedCapabilityOrEvaluateRule() only if no value
+// is stored, or if the stored value may have changed.
 static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
-    const bool canChange = dependsOnDriver(tag);
+    const bool canChange = dependsOnDriverFeatures(tag);
     value = port.m_Features[tag];  // FEATURE_VALUE_UNNAMED if the tag is not defined for FC ports
-    if (!isDefinedForFcPorts(tag) || (!canChange && isStored(value)))
+    if (!isFcPortCapability(tag) || (!canChange && isStored(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (canChange)
-        port.UpdateDriverFeatures();
+        port.RefreshDriverFeatures();
     PortFacts facts(port);
-    return getOrEvaluateCapability(port, facts, tag, canChange, value);
+    return getCachedCapabilityOrEvaluateRule(port, facts, tag, canChange, value);
 }
 
 // Copies the value of a capability that does not depend on the port. Returns false for other capabilities.
@@ -126,7 +126,7 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // Returns true if the capabilities of this port must be read from CRizCNAMgmt, the list of converged adapters. This is
 // the case for FCoE functions, and for ports that are not in the inventory (port is null).
-bool CRizFeatureList::UsesCNAMgmt(const HbaPort* port) const
+bool CRizFeatureList::UsesListOfConvergedAdapters(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
 }
@@ -147,7 +147,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     // A function of a converged adapter is identified by its permanent MAC address. If the caller has passed its
     // current MAC address, convert it.
     if (GetCNAMgmt())
-        name = GetCNAMgmt()->ReplaceCurrentMACByName(name);
+        name = GetCNAMgmt()->ConvertCurrentMACToFunctionName(name);
 
     HbaPort* port = GetHbaPortObject(name);
     // This capability has no rule. is_Direzov_CNA() searches both the inventory and the list of converged adapters, and
@@ -158,7 +158,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     }
     // The inventory contains only FC and FCoE ports. If it does not contain the port, this can be a NIC or iSCSI
     // function, which is in the list of converged adapters (CRizCNAMgmt).
-    if (UsesCNAMgmt(port)) {
+    if (UsesListOfConvergedAdapters(port)) {
         // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isConverged = GetCNAMgmt()->isDrusSel(name);
         if (!isConverged)
@@ -186,7 +186,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     InitFeatureList();
 
     HbaPort* port = GetHbaPortObject(name);
-    if (UsesCNAMgmt(port)) {
+    if (UsesListOfConvergedAdapters(port)) {
         // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isConverged = GetCNAMgmt()->isDrusSel(name);
         if (!isConverged)
@@ -197,17 +197,17 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
         return RM_STATUS_ERROR;
 
     std::lock_guard commands(port->m_CommandLock);
-    port->UpdateDriverFeatures();
+    port->RefreshDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag) {
         const bool ignoreStoredValue = IsOnDemandDrvListFeature(tag);
-        if (getOrEvaluateCapability(*port, facts, tag, ignoreStoredValue, values[tag]) != RM_STATUS_OK)
+        if (getCachedCapabilityOrEvaluateRule(*port, facts, tag, ignoreStoredValue, values[tag]) != RM_STATUS_OK)
             values[tag] = 0;  // the list cannot say that a value is unknown
     }
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
-        if (isDefinedForFcPorts(tag))
+        if (isFcPortCapability(tag))
             logFeature(m_pLog.get(), tag, Convert::toString(values[tag]));
     return RM_STATUS_OK;
 }

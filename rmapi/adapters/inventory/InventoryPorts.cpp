@@ -41,24 +41,24 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 
 // ---- Driver and PCI
 
-ReadResult<KdlDrvInfo> HbaPort::DriverInfo() const
+ReadResult<KdlDrvInfo> HbaPort::GetOrReadDriverInfo() const
 {
     return m_DriverInfo.getOrRead([this](KdlDrvInfo& info) -> RM_STATUS {
-        if (readDriverRecord(m_BoardNum, info) != KDL_OK)
+        if (readDriverAndPortInfo(m_BoardNum, info) != KDL_OK)
             return RM_STATUS_ERROR_MAILBOX_FAILED;
-        m_drvFeatureList = info.features;  // can change later; see UpdateDriverFeatures()
+        m_drvFeatureList = info.features;  // can change later; see RefreshDriverFeatures()
         return RM_STATUS_OK;
     });
 }
 
-void HbaPort::UpdateDriverFeatures()
+void HbaPort::RefreshDriverFeatures()
 {
-    // DriverInfo() reads the driver's record only once, and then also sets m_drvFeatureList. Later, the record must be
-    // read again, because the features may have changed.
+    // GetOrReadDriverInfo() reads the driver's record only once, and then also sets m_drvFeatureList. Later, the record
+    // must be read again, because the features may have changed.
     KdlDrvInfo info;
     if (!m_DriverInfo.getIfCached())
-        DriverInfo();
-    else if (readDriverRecord(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
+        GetOrReadDriverInfo();
+    else if (readDriverAndPortInfo(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
         m_drvFeatureList = info.features;
 }
 
@@ -68,7 +68,7 @@ uint32_t HbaPort::SliMode() const
     return driver ? driver->sliMode : getSliLevelOfDevice(m_DevId);
 }
 
-ReadResult<PciIds> HbaPort::Ids() const
+ReadResult<PciIds> HbaPort::GetOrReadPciIds() const
 {
     return m_Ids.getOrRead([this](PciIds& ids) -> RM_STATUS {
         return readPciIds(m_BoardNum, ids) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
@@ -111,7 +111,7 @@ static void readPcieLink(HbaPort& port)
 
 // Reads the port name that the port got in the factory. The region contains an address of 8 bytes. With the right first
 // byte, this address becomes the port name.
-static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
+static void readDefaultPortName(HbaPort& port, HBAFeatureLogFile* log)
 {
     constexpr uint8_t PORT_NAME = 0x10;          // the first byte of a port name that contains an IEEE address
     constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
@@ -132,7 +132,7 @@ static bool isLetter(int character)
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
 }
 
-ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
+ReadResult<int32_t> HbaPort::GetOrReadPhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
     // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or
@@ -143,30 +143,30 @@ ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
     }
     return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
         bool isSupported;  // ignored: if the adapter does not support the command, the number remains NONE
-        return checkCommandSupport(isSupported, [&] {
+        return checkSupportBySendingCommand(isSupported, [&] {
             number = SLI_CFG_GetPortNumber(m_BoardNum);
             return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
         });
     });
 }
 
-ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
+ReadResult<std::array<uint8_t, 4>> HbaAdapter::GetOrReadPortNameCharacters() const
 {
     constexpr int PORT_NAMES = 0;  // selects the names of ports, not of links
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
         bool isSupported;  // ignored: if the adapter does not support the command, the names remain zeros
-        return checkCommandSupport(
+        return checkSupportBySendingCommand(
             isSupported, [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), PORT_NAMES); });
     });
 }
 
-ReadResult<int32_t> HbaAdapter::OemIndicatorFlag() const
+ReadResult<int32_t> HbaAdapter::GetOrReadOemIndicator() const
 {
     return m_OemIndicatorFlag.getOrRead([this](int32_t& flag) {
         bool isSupported;  // ignored: if the adapter does not support the command, isSet remains false
         bool isSet = false;
-        const RM_STATUS failed =
-            checkCommandSupport(isSupported, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
+        const RM_STATUS failed = checkSupportBySendingCommand(
+            isSupported, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
         flag = isSet;
         return failed;
     });
@@ -180,12 +180,12 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
     const auto makeSortKey = [](const HbaPort& port, const int32_t& number) {
         return std::pair(number, port.m_BoardNum);
     };
-    const ReadResult<int32_t> ownNumber = port.PhysicalPortNumber();
+    const ReadResult<int32_t> ownNumber = port.GetOrReadPhysicalPortNumber();
     if (!ownNumber)
         return ownNumber.status;
     position = 0;
     for (const HbaPort* other : port.m_pAdapter->m_Ports) {
-        const ReadResult<int32_t> number = other->PhysicalPortNumber();
+        const ReadResult<int32_t> number = other->GetOrReadPhysicalPortNumber();
         if (!number)
             return number.status;
         position += makeSortKey(*other, *number) < makeSortKey(port, *ownNumber);
@@ -195,10 +195,10 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
 
 // SLI-4 adapters report names for their first four ports. All other ports use their number as name. The result is the
 // ASCII code of a letter, or a number. Numbers are always smaller than the codes of letters.
-RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
+RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
 {
     name = m_PortName;  // set only by CRizCNAMgmt for its FCoE ports; -1 for all other ports
-    const ReadResult<int32_t> number = PhysicalPortNumber();
+    const ReadResult<int32_t> number = GetOrReadPhysicalPortNumber();
     if (!m_pAdapter || !number)  // the inventory has no adapters for FCoE ports
         return number.status;
     if (m_PortType == PORT_TYPE_SLI3) {
@@ -208,7 +208,7 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
     size_t position = 0;
     if (const RM_STATUS failed = findPositionInAdapter(*this, position))
         return failed;
-    const auto names = m_pAdapter->PortNameCodes();
+    const auto names = m_pAdapter->GetOrReadPortNameCharacters();
     if (!names || position >= names->size())
         return names.status;
     // The adapter reports a letter, a digit, or 0 if the port has no name. Without a name, the port number is used.
@@ -222,14 +222,14 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 
 // ---- Vital product data
 
-static bool endsWithOemId(const std::string& text)
+static bool endsWithZovVendorId(const std::string& text)
 {
     constexpr size_t DIGITS = 4;
     return text.size() >= DIGITS && strtoul(text.c_str() + text.size() - DIGITS, nullptr, 16) == OEM_VENDOR_VG;
 }
 
 // Returns the ASCII code if the text begins with a capital letter, otherwise the number in the text.
-static int32_t parsePortNumber(const std::string& text)
+static int32_t parsePortLetterOrNumber(const std::string& text)
 {
     const bool isLetter = !text.empty() && text[0] >= 'A' && text[0] <= 'Z';
     return isLetter ? text[0] : Convert::StringToInt32(text);
@@ -240,15 +240,15 @@ static constexpr struct {
     const char* keyword;
     void (*copy)(PortVpd& vpd, const std::string& text);
 } VPD_KEYWORDS[] = {
-    {"VG", [](PortVpd& vpd, const std::string& text) { vpd.isZov = vpd.isZov || endsWithOemId(text); }},
+    {"VG", [](PortVpd& vpd, const std::string& text) { vpd.isZov = vpd.isZov || endsWithZovVendorId(text); }},
     {"V2", [](PortVpd& vpd, const std::string& text) { vpd.model = text; }},
     {"SN", [](PortVpd& vpd, const std::string& text) { vpd.serialNumber = text; }},
     {"V3", [](PortVpd& vpd, const std::string& text) { vpd.v3Text = text; }},
-    {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = parsePortNumber(text); }},
+    {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = parsePortLetterOrNumber(text); }},
 };
 
 // Copies the values of VPD_KEYWORDS from the data that GetVPD() has returned.
-static void copyVpdValues(const uint8_t* data, PortVpd& vpd)
+static void parseVpdValues(const uint8_t* data, PortVpd& vpd)
 {
     char keyword[4];
     uint8_t value[256];
@@ -268,7 +268,7 @@ static RM_STATUS checkVpdPresence(int board, bool& isPresent)
     for (int i = 0; i < TRIES && !isPresent; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
-        recordCommandResult(result, NO_MAILBOX_STATUS);
+        updateReasonForNoReplyToLastCommand(result, NO_MAILBOX_STATUS);
         if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
         isPresent = result == KDL_OK && info.model[0];
@@ -300,8 +300,8 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         if (noResponse && m_PortType != PORT_TYPE_SLI3)
             return noResponse;
         uint8_t data[RM_VPD_SIZE];
-        // checkCommandSupport() sets isPresent to false if the adapter refuses to return its VPD.
-        const RM_STATUS failed = checkCommandSupport(vpd.isPresent, [&] {
+        // checkSupportBySendingCommand() sets isPresent to false if the adapter refuses to return its VPD.
+        const RM_STATUS failed = checkSupportBySendingCommand(vpd.isPresent, [&] {
             uint32_t length = sizeof data;
             return GetVPD(m_HbaName, data, &length);
         });
@@ -310,7 +310,7 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         isRefused = !vpd.isPresent;
         if (isRefused)
             return RM_STATUS_ERROR;  // after an error, m_Vpd stores nothing, and the VPD can be read later
-        copyVpdValues(data, vpd);
+        parseVpdValues(data, vpd);
         return RM_STATUS_OK;
     });
     if (!isRefused)
@@ -327,7 +327,7 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     // number of the physical port. For an SLI-3 port, only the VPD are used.
     number = -1;
     if (IsSli4Fc())
-        if (const RM_STATUS failed = ReadPortNameCode(number); failed || number != -1)
+        if (const RM_STATUS failed = ReadPortLetterOrNumber(number); failed || number != -1)
             return failed;
     const ReadResult<PortVpd> vpd = Vpd();
     if (vpd && vpd->portNumber != -1) {
@@ -338,7 +338,7 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
         return vpd.status;
     // A name that CRizCNAMgmt has set takes precedence over the physical number. So `number` can be valid, although the
     // physical number could not be read and the function returns an error.
-    const ReadResult<int32_t> physical = PhysicalPortNumber();
+    const ReadResult<int32_t> physical = GetOrReadPhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;
     else if (physical)
@@ -364,8 +364,8 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
     char serialNumber[64] = "";
     if (GetSerialNumUsingBoardNum(board, serialNumber) == RM_STATUS_OK)
         port->m_SerialNumber = fieldText(serialNumber);
-    logIfFailed(log, "driver information", *port, port->DriverInfo());
-    logIfFailed(log, "PCI ids", *port, port->Ids());
+    logIfFailed(log, "driver information", *port, port->GetOrReadDriverInfo());
+    logIfFailed(log, "PCI ids", *port, port->GetOrReadPciIds());
 
     // If the family cannot be read, the adapter is probably busy. Then each further command would take a long time.
     const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
@@ -374,9 +374,9 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
         return port;
     readPcieLink(*port);
     if (port->IsFcoe())
-        readDefaultName(*port, log);
+        readDefaultPortName(*port, log);
     // The ports are sorted by their physical numbers, if they have such numbers.
-    if (const ReadResult<int32_t> number = port->PhysicalPortNumber(); number && *number != -1)
+    if (const ReadResult<int32_t> number = port->GetOrReadPhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
     nextVpdAttempt[board] = Clock::time_point{};  // a new inventory always tries to read the VPD
     logIfFailed(log, "VPD", *port, port->Vpd());

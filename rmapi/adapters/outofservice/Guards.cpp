@@ -3,14 +3,14 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-void PortGuard::markAsOutOfService()
+void PortGuard::markPortAsOutOfService()
 {
     m_hasMarked = true;
-    addRecoveryMarks(m_board, m_mark);
+    addCrashRecoveryMarks(m_board, m_mark);
 }
 
 // After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.
-void PortGuard::dismiss()
+void PortGuard::disableEndAndClearMark()
 {
     if (disableEnd() && m_hasMarked)
         clearOutOfServiceMark();
@@ -33,14 +33,14 @@ static RM_STATUS convertKdlResult(int kdlResult)
 // Puts the adapter into a mode (KDL_ENV_*), and returns the mode that the adapter has reached.
 int DumpEnvironment::enter(uint32_t mode)
 {
-    markAsOutOfService();
+    markPortAsOutOfService();
     return KDL_SetDumpEnv(m_board, mode);
 }
 
 RM_STATUS DumpEnvironment::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
     m_onlineResult = repeatUntilResultIs(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE) {
         clearOutOfServiceMark();
@@ -55,20 +55,20 @@ RM_STATUS DumpEnvironment::end()
 
 int ExclusiveAccess::enter()
 {
-    if (!approveRestart(m_board)) {
+    if (!allowRestartUnlessHalfWritten(m_board)) {
         disableEnd();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }
     // Mark the port before the change. If this process is killed, the next holder of the port sees the mark.
-    markAsOutOfService();
+    markPortAsOutOfService();
     return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
 }
 
 RM_STATUS ExclusiveAccess::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
-    return clearOutOfServiceMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
+    return clearOutOfServiceMarkOnSuccess(convertKdlResult(returnAdapterToDriver(m_board, m_attempts)));
 }
 
 // ---- Loopback
@@ -76,7 +76,7 @@ RM_STATUS ExclusiveAccess::end()
 int LoopbackMode::enter(uint32_t mode)
 {
     constexpr uint32_t TIMEOUT = 15;  // seconds
-    markAsOutOfService();
+    markPortAsOutOfService();
     // If m_link has a value, only this link of a trunk changes its mode. Otherwise the whole port does.
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
@@ -84,7 +84,7 @@ int LoopbackMode::enter(uint32_t mode)
 RM_STATUS LoopbackMode::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
     // If only one link of a trunk is in loopback mode, this link leaves the mode first. KDL_EndLoopback() then ends the
     // loopback mode of the whole port.
     if (m_link)
@@ -104,7 +104,7 @@ RM_STATUS LoopbackMode::end()
 
 RM_STATUS LinkDiagnosticState::enter()
 {
-    markAsOutOfService();
+    markPortAsOutOfService();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
     // A command that reports a failure may still have changed the state. So the port must leave the state at once.
     // After that, end() must do nothing, because it could also reset the port. disableEnd() ensures this, and
@@ -120,7 +120,7 @@ RM_STATUS LinkDiagnosticState::enter()
 RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
     // Without a reset, the port is already back in service.
@@ -142,7 +142,7 @@ int FirmwareLogPause::enter(KdlFwLogConfig& config)
 int FirmwareLogPause::end()
 {
     if (!disableEnd())
-        return KDL_OK;  // end() has already run, or was disabled, for example by dismiss()
+        return KDL_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
     KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
     return KDL_FwLogConfig(m_board, &config);
 }

@@ -11,9 +11,9 @@
 
 // Returns true if the adapter may restart. If its firmware is half-written, writes a message to the system log and
 // returns false.
-bool approveRestart(int board)
+bool allowRestartUnlessHalfWritten(int board)
 {
-    const uint8_t parts = findHalfWrittenParts(board);
+    const uint8_t parts = findHalfWrittenFirmwareParts(board);
     if (!parts)
         return true;
     HBA_NAME port{};
@@ -29,17 +29,17 @@ bool approveRestart(int board)
 // Returns KDL_NOT_SUPPORTED if the adapter must not restart. The kind of the reset is a value KDL_RESET_*.
 int resetPort(int board, uint32_t kind)
 {
-    return approveRestart(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
+    return allowRestartUnlessHalfWritten(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
 }
 
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
-    return approveRestart(board) ? sendCommandWithRetries(board, command, mailbox) : KDL_NOT_SUPPORTED;
+    return allowRestartUnlessHalfWritten(board) ? sendCommandWithRetries(board, command, mailbox) : KDL_NOT_SUPPORTED;
 }
 
-int endExclusiveAccess(int board, int attempts)
+int returnAdapterToDriver(int board, int attempts)
 {
-    if (!approveRestart(board))  // the adapter restarts when it is returned to the driver
+    if (!allowRestartUnlessHalfWritten(board))  // the adapter restarts when it is returned to the driver
         return KDL_NOT_SUPPORTED;
     return repeatUntilResultIs(
         KDL_OK, [=] { return SetBrdEnv(board, KDL_BOARD_ONLINE); }, attempts);

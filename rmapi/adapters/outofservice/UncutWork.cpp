@@ -29,7 +29,7 @@ ProcessWide<Work, AfterFork::Keep> gWork;
 // because the thread cannot continue its work before the signal handler returns.
 thread_local int gCountOfThisThread;
 
-Work& getUninterruptedWork()
+Work& getUninterruptibleWorkState()
 {
     return gWork.get();
 }
@@ -53,7 +53,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
     // So exit() waits for the work before it destroys the objects that the work needs.
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
-    Work& work = getUninterruptedWork();
+    Work& work = getUninterruptibleWorkState();
     const std::lock_guard lock(work.mutex);
     const unsigned previousProcess = work.process.exchange(getForkDepth());
     if (previousProcess != getForkDepth())  // a forked child does not count the work of its parent
@@ -66,7 +66,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 // The work of this object has finished. If it was the last work, the process may end now.
 UncutWork::~UncutWork()
 {
-    Work& work = getUninterruptedWork();
+    Work& work = getUninterruptibleWorkState();
     {
         const std::lock_guard lock(work.mutex);
         --work.count;
@@ -77,7 +77,7 @@ UncutWork::~UncutWork()
     pthread_sigmask(SIG_SETMASK, &m_previousSignalMask, nullptr);
 }
 
-bool UncutWork::waitInterruptibly(const std::function<bool()>& wait) const
+bool UncutWork::waitWithSignalsUnblocked(const std::function<bool()>& wait) const
 {
     pthread_sigmask(SIG_SETMASK, &m_previousSignalMask, nullptr);
     const bool result = wait();
@@ -88,19 +88,19 @@ bool UncutWork::waitInterruptibly(const std::function<bool()>& wait) const
 // Returns whether work that must not be interrupted can begin now.
 bool UncutWork::canBegin()
 {
-    return !getUninterruptedWork().isEnding;
+    return !getUninterruptibleWorkState().isEnding;
 }
 
 // Called before the process or the library ends. Work that has already begun may continue.
-void UncutWork::forbidNewWork()
+void UncutWork::forbidNewUninterruptibleWork()
 {
-    getUninterruptedWork().isEnding = true;
+    getUninterruptibleWorkState().isEnding = true;
 }
 
 void UncutWork::forbidNewWorkAndWait()
 {
-    forbidNewWork();
-    Work& work = getUninterruptedWork();
+    forbidNewUninterruptibleWork();
+    Work& work = getUninterruptibleWorkState();
     if (work.process != getForkDepth())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
@@ -109,9 +109,9 @@ void UncutWork::forbidNewWorkAndWait()
 }
 
 // Called when the library starts again. Then work that must not be interrupted may begin again.
-void UncutWork::allowNewWork()
+void UncutWork::allowNewUninterruptibleWork()
 {
-    getUninterruptedWork().isEnding = false;
+    getUninterruptibleWorkState().isEnding = false;
 }
 
 // Called in a forked child. The child must not wait for the work of its parent process.

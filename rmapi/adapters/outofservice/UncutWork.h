@@ -29,12 +29,12 @@ public:
     static bool canBegin();
     // Calls "wait" and returns its result. Meanwhile this thread receives signals again, so that the process can end
     // while it waits for a port that another process uses.
-    bool waitInterruptibly(const std::function<bool()>& wait) const;
+    bool waitWithSignalsUnblocked(const std::function<bool()>& wait) const;
 
-    static void forbidNewWork();         // called when the process or the library begins to end
-    static void forbidNewWorkAndWait();  // also waits until the work of all other threads has finished
-    static void allowNewWork();          // called when the library starts again
-    static void discardAfterFork();      // forgets the work of the parent process; called in a forked child
+    static void forbidNewUninterruptibleWork();  // called when the process or the library begins to end
+    static void forbidNewWorkAndWait();          // also waits until the work of all other threads has finished
+    static void allowNewUninterruptibleWork();   // called when the library starts again
+    static void discardAfterFork();              // forgets the work of the parent process; called in a forked child
 
 private:
     sigset_t m_previousSignalMask;

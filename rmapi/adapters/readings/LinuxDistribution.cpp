@@ -13,7 +13,7 @@
 #include "common/Files.h"
 
 // Returns the contents of the file. Returns an empty text if the file cannot be read, and nothing if it does not exist.
-static std::optional<std::string> readReleaseFile(const char* path)
+static std::optional<std::string> readFileIfItExists(const char* path)
 {
     std::string text;
     if (!readWholeFile(path, text)) {
@@ -99,7 +99,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
         {"/etc/SuSE-release", describeSuseRelease, 9},
     };
     for (const auto& file : RELEASES) {
-        const std::optional<std::string> release = readReleaseFile(file.path);
+        const std::optional<std::string> release = readFileIfItExists(file.path);
         if (!release)
             continue;
         const std::string description = release->empty() ? "" : file.describe(*release);

@@ -45,7 +45,7 @@ static const char* getProgramName(uint8_t type)
     }
 }
 
-static void formatRevision(const SliMailbox& reply, RevisionWord word, char* text, int board)
+static void formatFirmwareRevision(const SliMailbox& reply, RevisionWord word, char* text, int board)
 {
     const uint32_t revision = reply.word(word);
     ShowEncodedRev(&revision, text, board);
@@ -67,10 +67,10 @@ static bool readFirmwareRevisions(int board, AddlHbaAttributes& record)
         return true;
     }
     copyText(record.smFirmwareText, getProgramName(program >> 24));
-    formatRevision(reply, REV_SLI1, record.sli1Revision, board);
-    formatRevision(reply, REV_SLI2, record.sli2Revision, board);
-    formatRevision(reply, REV_KERNEL, record.kernelRevision, board);
-    formatRevision(reply, REV_OPERATIONAL, record.opFirmwareRevision, board);
+    formatFirmwareRevision(reply, REV_SLI1, record.sli1Revision, board);
+    formatFirmwareRevision(reply, REV_SLI2, record.sli2Revision, board);
+    formatFirmwareRevision(reply, REV_KERNEL, record.kernelRevision, board);
+    formatFirmwareRevision(reply, REV_OPERATIONAL, record.opFirmwareRevision, board);
     return true;
 }
 
@@ -81,9 +81,9 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
     SliMailbox reply{};
     bool isSupported;
     trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
-    // checkCommandSupport() calls sendCommand(), and finds out whether the firmware supports the command.
+    // checkSupportBySendingCommand() calls sendCommand(), and finds out whether the firmware supports the command.
     const auto sendCommand = [&] { return RM_STATUS(ReadRev(board, &reply, SLI3_FORM)); };
-    if (checkCommandSupport(isSupported, sendCommand) != RM_STATUS_OK)
+    if (checkSupportBySendingCommand(isSupported, sendCommand) != RM_STATUS_OK)
         return false;
     if (!isSupported || !(reply.bytes[REV_VALID] & REV_VALID_SLI3))
         return true;
@@ -91,7 +91,7 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
     // readFirmwareRevisions() has only written "Unknown".
     const uint8_t type = reply.word(REV_PROGRAM) >> 24;
     copyText(record.smFirmwareText, type == PROGRAM_SLI3 ? "SLI-3 Overlay" : getProgramName(type));
-    formatRevision(reply, REV_SLI3, record.sli3Revision, board);
+    formatFirmwareRevision(reply, REV_SLI3, record.sli3Revision, board);
     return true;
 }
 
@@ -159,7 +159,7 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
 // ---- SLI-4 adapters
 
 // An SLI-4 adapter has two processors, "SP" and "ULP". Reads the names and the revisions of their firmware.
-static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
+static bool readFirmwareRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     enum { SP_REVISION = 8, SP_NAME = 9, ULP_REVISION = 13, ULP_NAME = 14 };  // 32-bit words of the reply
     constexpr size_t NAME_LENGTH = 16, WORD_SIZE = 4;
@@ -206,7 +206,7 @@ RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Addl
     const PortSemaphore semaphore(*port, handle, __func__);
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    record->hasRevisions = readRevisionsSLI4(board, *record);
+    record->hasRevisions = readFirmwareRevisionsSLI4(board, *record);
     if (isSli4FcType(functionType))
         readIeeeAddressAndVersionsSLI4(board, *record);
     record->secureFwState = NOT_SUPPORTED;

@@ -35,7 +35,7 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
               *temperature, current, warning, critical, mailbox.word(FAN_ON), mailbox.word(FAN_OFF));
         return RM_STATUS_OK;
     }
-    recordFailure(mailbox);
+    storeLastMailboxFailure(mailbox);
     if (result == KDL_OVERHEATED || mailbox.status() == MAILBOX_STATUS_OVERHEAT) {
         *temperature = TEMPERATURE_CRITICAL;
         trace(TRACE_ADAPTER,

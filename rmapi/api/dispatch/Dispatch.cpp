@@ -27,7 +27,7 @@ bool canMeanLostReply(RM_STATUS status)
 
 // Returns true if the agent has replied to a query. The reply can also be a refusal, for example because secure
 // management is enabled and the query needs a login.
-static bool isReplyFromAgent(RM_STATUS status)
+static bool hasRemoteAgentReplied(RM_STATUS status)
 {
     constexpr RM_STATUS REPLIES[] = {
         RM_STATUS_OK,
@@ -52,7 +52,7 @@ RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const Ada
         const RM_STATUS status = RM_QueryHBA(host, port);
         if (polling.traceFormat)
             trace(TRACE_ADAPTER, polling.traceFormat, status);
-        if (isReplyFromAgent(status))
+        if (hasRemoteAgentReplied(status))
             return RM_STATUS_OK;
         if (std::chrono::steady_clock::now() + polling.interval >= deadline)
             return status;

@@ -7,7 +7,7 @@
 
 // Returns the number of cycles with which a test is started. For an infinite test, this is the special value
 // RM_DIAG_UNTIL_CANCELED, and the caller's number has no effect.
-static uint32_t getNumberOfCycles(uint32_t cycles, bool infinite)
+static uint32_t getCyclesOrUntilCanceled(uint32_t cycles, bool infinite)
 {
     return infinite ? RM_DIAG_UNTIL_CANCELED : cycles;
 }
@@ -35,7 +35,7 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getNumberOfCycles(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
         .runLocalOrRemote(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
@@ -47,7 +47,7 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const uint32_t cyclesToRun = getNumberOfCycles(cycles, infinite);
+    const uint32_t cyclesToRun = getCyclesOrUntilCanceled(cycles, infinite);
     return dispatch(
         host, port,
         [&] { return LRM_DiagLoopBackTestV3(port, type, cyclesToRun, stopOnError, handle, infinite, pattern); },
@@ -79,7 +79,7 @@ RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles
     constexpr uint32_t CIM_PCI_LOOPBACK = 10;  // a test type of CIM_DiagLoopBackTest()
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getNumberOfCycles(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagPciLoopBackTestV2(host, port, cycles, stopOnError, handle, infinite, pattern); },
@@ -102,7 +102,7 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
 {
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getNumberOfCycles(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
         .runLocalRemoteOrCim(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }

@@ -26,8 +26,8 @@ using namespace std::chrono_literals;
 // implementation by the address of the host. dispatch() would choose it by the port. Only an address that consists of
 // zeros means this host.
 template <typename Local, typename Remote, typename Cim>
-static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
-                                      const Remote& remote, const Cim& cim)
+static RM_STATUS checkPortAndDispatchByHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
+                                            const Remote& remote, const Cim& cim)
 {
     // dispatch() checks the port name, and calls `cim` for a CIM host. For other hosts, it chooses one of two functions
     // by the port. But here, only the address of the host must decide. So both functions are runByAddress, which
@@ -38,7 +38,7 @@ static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_GetDumpRetentionCount(port, count); },
         [&] { return RRM_GetDumpRetentionCount(host, port, count); },
         [&] { return CIM_GetDumpRetentionCount(host, port, count); });
@@ -46,7 +46,7 @@ RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 
 RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_SetDumpRetentionCount(port, count); },
         [&] { return RRM_SetDumpRetentionCount(host, port, count); },
         [&] { return CIM_SetDumpRetentionCount(host, port, count); });
@@ -54,7 +54,7 @@ RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 
 RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_GetDumpDirectoryA(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryA(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -62,7 +62,7 @@ RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, ui
 
 RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_GetDumpDirectoryW(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryW(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -70,7 +70,7 @@ RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory,
 
 RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_SetDumpDirectory(port, directory); },
         [&] { return RRM_SetDumpDirectory(host, port, directory); },
         [&] { return CIM_SetDumpDirectory(host, port, directory); });
@@ -78,7 +78,7 @@ RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* director
 
 RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    return dispatchForWholeHost(
+    return checkPortAndDispatchByHost(
         host, port, [&] { return LRM_GetDumpFileNames(port, list); },
         [&] { return RRM_GetDumpFileNames(host, port, list); }, [&] { return CIM_GetDumpFileNames(host, port, list); });
 }
@@ -124,7 +124,7 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
 
 // Reads the adapter's serial number, and converts it to the form that is used in the names of dump files. Returns an
 // empty value if the product data cannot be read.
-static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
+static std::optional<std::string> readSerialNumberForDumpName(HBA_NAME host, HBA_NAME port)
 {
     // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads beyond the data. Therefore the
     // buffer contains zeros after the data. The first zero ends the list of entries.
@@ -153,7 +153,7 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     FileNames newNames = listRemoteDumps(host, port, unusedIsRefused).value_or(FileNames{});
     std::erase_if(newNames, [&](const std::string& name) { return namesBefore.contains(name); });
     const auto hasDumpWithId = [&](const std::string& id) {
-        return std::ranges::any_of(newNames, [&](const std::string& name) { return hasDumpId(name, id); });
+        return std::ranges::any_of(newNames, [&](const std::string& name) { return containsDumpId(name, id); });
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
@@ -165,7 +165,7 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())
         return false;
-    const std::optional<std::string> serialId = readSerialDumpId(host, port);
+    const std::optional<std::string> serialId = readSerialNumberForDumpName(host, port);
     return serialId && hasDumpWithId(*serialId);
 }
 

@@ -175,7 +175,7 @@ static bool hasNewFirmwareVersion(const Versions& before, const Versions& now)
 //
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is in flash, but the adapter does not start it within
 // MAX_RESTART_SECONDS.
-static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     if (flags & DOWNLOAD_NO_WAIT)
         return RRM_DownloadFirmware(host, port, name, flags);
@@ -217,7 +217,7 @@ static RM_STATUS downloadFirmwareToRemotePort(HBA_NAME host, HBA_NAME port, cons
     }
     // The trace calls the flags "Ccw".
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] Using old way to download, Ccw=%x\n", flags);
-    return downloadWithOlderRequest(host, port, name, flags);
+    return downloadFirmwareWithOlderRequest(host, port, name, flags);
 }
 
 RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)

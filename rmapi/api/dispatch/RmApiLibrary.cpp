@@ -17,9 +17,9 @@
 // RM_InitLib() increments this count, and RM_ExitLib() decrements it. The library stops when the count is 0.
 static int32_t globalUseCount;
 
-static RM_STATUS stopLibrary()
+static RM_STATUS stopManagementApi()
 {
-    endWorkAndCloseSemaphores();
+    endPortWorkAndCloseSemaphores();
     RM_DeleteCimLookupTable();
     return RM_STATUS(OOB_RizOBTcpSockUninit());
 }
@@ -45,7 +45,7 @@ RM_STATUS RM_InitLib()
     // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
     // then sets the use count of the child to 0, so that the child can start the library again.
     const LibraryChange duringStart(globalUseCount);
-    if (!readRepositoryPath(__func__))
+    if (!readFirmwareRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     // REP_DIR_DEFAULT is a variable: the repository that is used if a later start finds none in the settings.
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
@@ -59,7 +59,7 @@ RM_STATUS RM_InitLib()
         status = RM_STATUS_ERROR;
     gTransactionId = 1;  // the id of the first request to an agent
     if (RM_InitCimLookupTable() != RM_STATUS_OK) {
-        stopLibrary();
+        stopManagementApi();
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
     globalUseCount = 1;
@@ -77,5 +77,5 @@ RM_STATUS RM_ExitLib()
     // If another thread calls fork() during the stop, the library of the child process is incomplete. LibraryChange
     // makes sure that the child can start the library again.
     const LibraryChange duringStop(globalUseCount);
-    return stopLibrary();
+    return stopManagementApi();
 }

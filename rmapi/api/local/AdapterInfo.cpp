@@ -30,7 +30,7 @@ static void fillModel(const AttributeValues& block, HBA_info_v4& info)
 }
 
 // Fills the fields that ports of this host and ports in the fabric have in common.
-static void fillAdapterFields(const AttributeValues& block, HBA_info_v4& info)
+static void fillAdapterInfoFromAttributes(const AttributeValues& block, HBA_info_v4& info)
 {
     copyText(info.hostName, block.text(HostName));
     copyText(info.manufacturer, block.text(Manufacturer));
@@ -75,7 +75,7 @@ static ProtocolFlags findProtocolFlags(const AttributeValues& block)
 }
 
 // Returns the flags of a port of this host. They describe its protocol and its model.
-static uint32_t collectFlagsOfLocalPort(const AttributeValues& block)
+static uint32_t collectProtocolAndModelFlags(const AttributeValues& block)
 {
     static constexpr uint32_t OEM_BOARDS[] = OEM_VARIANTS;
     constexpr uint32_t HAS_EXTENDED_ATTRIBUTES = 2;
@@ -94,9 +94,10 @@ static uint32_t collectFlagsOfLocalPort(const AttributeValues& block)
 
 // Describes a port of this host. `version` is the version of HBA_info that the caller needs: only versions 3 and 4
 // contain flags, and only version 4 contains the adapter id.
-void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_LocalPort& port, HBA_info_v4& info)
+void fillLocalPortInfoFromAttributes(const AttributeValues& block, InfoVersion version, RM_LocalPort& port,
+                                     HBA_info_v4& info)
 {
-    fillAdapterFields(block, info);
+    fillAdapterInfoFromAttributes(block, info);
     info.adapterType |= ADAPTER_TYPE_LOCAL;
     if (!info.hostName[0])
         copyText(info.hostName, "UNKNOWN HOST");
@@ -107,7 +108,7 @@ void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_Loc
     port.portState = uint8_t(block.number(PortState));
     if (version < INFO_V3)
         return;
-    info.functionFlags = collectFlagsOfLocalPort(block);
+    info.functionFlags = collectProtocolAndModelFlags(block);
     if (info.functionFlags & FUNCTION_CNA)
         port.physicalState = uint8_t(block.number(PhysicalPortState));
     if (version >= INFO_V4 && block.findNumber32(AdapterIdString))
@@ -115,8 +116,8 @@ void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_Loc
 }
 
 // Describes a port that was found in the fabric. The caller must fill in the WWPN, the WWNN and the name of the fabric.
-void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info)
+void fillDiscoveredPortInfoFromAttributes(const AttributeValues& block, HBA_info_v4& info)
 {
-    fillAdapterFields(block, info);
+    fillAdapterInfoFromAttributes(block, info);
     info.functionFlags = findProtocolFlags(block).discoveredFlags;
 }

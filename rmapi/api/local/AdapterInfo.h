@@ -12,7 +12,7 @@ enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
 // RmAdapterInfo.h requires the value 1. But the code in the folders `discovery` and `rmapi/reports` passes the number
 // of local ports instead, so the function accepts every value except 0.
 template <typename Port>
-bool hasRequiredWord2(const Port& port)
+bool hasCallerSetWord2(const Port& port)
 {
     return port.word2 != 0;
 }
@@ -23,8 +23,9 @@ void initializePortInfo(HBA_info_v4& info);
 // Fills the description and the state of a port of this host, except the WWPN, which the caller must set. `version` is
 // the version of HBA_info that the caller needs: only versions 3 and 4 contain flags, and only version 4 contains the
 // adapter id.
-void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_LocalPort& port, HBA_info_v4& info);
+void fillLocalPortInfoFromAttributes(const AttributeValues& block, InfoVersion version, RM_LocalPort& port,
+                                     HBA_info_v4& info);
 
 // Fills the description of a port in the fabric, except the WWPN, the WWNN and the name of the fabric, which the caller
 // must set.
-void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info);
+void fillDiscoveredPortInfoFromAttributes(const AttributeValues& block, HBA_info_v4& info);

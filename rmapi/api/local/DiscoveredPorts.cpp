@@ -39,7 +39,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
     // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
-    if (!hasRequiredWord2(*port))
+    if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
@@ -112,11 +112,11 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
 
 // Describes a port in the fabric, if it belongs to this host. Ports of other hosts and of storage systems have no
 // description.
-static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
+static RM_STATUS readInfoOfDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     initializePortInfo(info);
     // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
-    if (!hasRequiredWord2(port))
+    if (!hasCallerSetWord2(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -135,7 +135,7 @@ static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& p
     // If an adapter is too hot, its attributes can still be read.
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
         return status;
-    fillDiscoveredPortInfo({bytes, size}, info);
+    fillDiscoveredPortInfoFromAttributes({bytes, size}, info);
     return RM_STATUS_OK;
 }
 
@@ -151,7 +151,7 @@ static RM_STATUS getDiscoveredPortInfo(InfoVersion version, const RM_DiscoveredP
     const int index = int(port->adapterIndex);
     const int hbaIndex = version < INFO_V3 ? index : RizBrdNumToHbaApiBrdNum(index);
     HBA_info_v4 newestInfo;
-    const RM_STATUS status = describeDiscoveredPort(hbaIndex, *port, newestInfo);
+    const RM_STATUS status = readInfoOfDiscoveredPort(hbaIndex, *port, newestInfo);
     memcpy(info, &newestInfo, sizeof *info);
     return status;
 }

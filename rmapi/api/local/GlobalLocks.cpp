@@ -2,7 +2,7 @@
 #include "RmLibrary.h"
 #include "common/locks/Semaphores.h"
 
-static RM_STATUS convertSemaphoreResult(int result)
+static RM_STATUS convertSemaphoreResultToRmStatus(int result)
 {
     constexpr int SUCCESS = 1;
     return result == SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -11,20 +11,21 @@ static RM_STATUS convertSemaphoreResult(int result)
 RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle)
 {
     constexpr int UNUSED = 0;  // RM_createSemaphore() ignores its first argument
-    return name && handle ? convertSemaphoreResult(RM_createSemaphore(UNUSED, name, handle)) : RM_STATUS_ERROR;
+    return name && handle ? convertSemaphoreResultToRmStatus(RM_createSemaphore(UNUSED, name, handle))
+                          : RM_STATUS_ERROR;
 }
 
 RM_STATUS RM_GetGlobalLock(int32_t handle)
 {
-    return convertSemaphoreResult(RM_acquireSemaphore(handle));
+    return convertSemaphoreResultToRmStatus(RM_acquireSemaphore(handle));
 }
 
 RM_STATUS RM_ReleaseGlobalLock(int32_t handle)
 {
-    return convertSemaphoreResult(RM_releaseSemaphore(handle));
+    return convertSemaphoreResultToRmStatus(RM_releaseSemaphore(handle));
 }
 
 RM_STATUS RM_CloseGlobalLock(int32_t handle)
 {
-    return convertSemaphoreResult(RM_closeSemaphore(handle));
+    return convertSemaphoreResultToRmStatus(RM_closeSemaphore(handle));
 }

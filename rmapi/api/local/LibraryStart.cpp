@@ -93,7 +93,7 @@ bool readInstallDirectories(const char* callerName)
 // ---- Steps that run only at the first start
 
 // Sets clientRepository, the path of the directory for firmware files.
-bool readRepositoryPath(const char* callerName)
+bool readFirmwareRepositoryPath(const char* callerName)
 {
     return readPathFromSettings(callerName, getRepository, "getRepository", clientRepository);
 }
@@ -116,7 +116,7 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
     // After the library was stopped, the board map still exists, and other threads may be reading it. So create it only
     // if it is empty.
     if (RizGetDovoveBoardCount() == 0)
-        RizInitBoardMap(enumerateAdapters());
+        RizInitBoardMap(readAndCountAdapters());
     return isLoaded;
 }
 
@@ -127,7 +127,7 @@ bool openSemaphores(const char* callerName)
     setPortRecoveryFunction(bringPortBack);
     // Allow downloads and other work that must not be interrupted. The last stop of the library has forbidden such
     // work.
-    UncutWork::allowNewWork();
+    UncutWork::allowNewUninterruptibleWork();
     const bool areOpen = createHbaSemaphore() == RM_STATUS_OK;
     if (!areOpen)
         rm_printf("\n%s: Error creating semaphores.", callerName);
@@ -137,17 +137,17 @@ bool openSemaphores(const char* callerName)
 // ---- Steps that run only at the last stop
 
 // Ends all work that needs the semaphores of the ports, and then closes the semaphores.
-void endWorkAndCloseSemaphores()
+void endPortWorkAndCloseSemaphores()
 {
     // Refuse new work that must not be interrupted, such as downloads. forbidNewWorkAndWait() below waits for the work
     // that is already running.
-    UncutWork::forbidNewWork();
+    UncutWork::forbidNewUninterruptibleWork();
     // Stop the diagnostic tests before the semaphores are closed: the tests need the semaphores to bring their ports
     // back into service.
     stopDiagnostics();
     // The process may end after this function. If it ended during a change of port names, a port could have its old
     // WWPN and its new WWNN. So wait until the change has finished.
-    stopWWNMgmt();
+    stopAndRemoveWwnManager();
     UncutWork::forbidNewWorkAndWait();
     closeHbaSemaphore();
 }

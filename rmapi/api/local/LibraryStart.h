@@ -26,7 +26,7 @@ public:
 
 // Reads the installation directories from the settings, and sets the paths of all files in these directories.
 bool readInstallDirectories(const char* callerName);
-bool readRepositoryPath(const char* callerName);
+bool readFirmwareRepositoryPath(const char* callerName);
 void openLog();
 // If one of the next two functions fails, the library starts nevertheless: programs can still use parts of it.
 bool loadHbaApiAndFindAdapters(const char* callerName);
@@ -34,4 +34,4 @@ bool openSemaphores(const char* callerName);
 
 // Stops the tests and the changes of port names, and waits for downloads and other work that must not be interrupted.
 // Then closes the semaphores of the ports.
-void endWorkAndCloseSemaphores();
+void endPortWorkAndCloseSemaphores();

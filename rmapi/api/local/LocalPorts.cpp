@@ -78,7 +78,7 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 
 // Sets hasFlag to true if the description of a port needs the flag FUNCTION_NVME. The flag means that the driver uses
 // the port for NVMe in addition to FCP. So a port that is used only for NVMe does not have this flag.
-static RM_STATUS checkNvmeFlag(HBA_NAME port, bool& hasFlag)
+static RM_STATUS checkIfPortIsUsedForNvmeAndFcp(HBA_NAME port, bool& hasFlag)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
     uint32_t supported = 0, types = 0;
@@ -112,7 +112,7 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     else if (status != RM_STATUS_OK)
         return status;
     const AttributeValues block(bytes, size);
-    fillLocalPortInfo(block, version, port, info);
+    fillLocalPortInfoFromAttributes(block, version, port, info);
     const bool isFamilyKnown = block.findNumber32(FamilyCode).has_value();
     if (!isFamilyKnown)
         return RM_STATUS_ERROR;  // without its family, the description lacks the type of the adapter
@@ -121,7 +121,7 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
         return RM_STATUS_OK;
 
     bool hasNvmeFlag = false;
-    const RM_STATUS nvmeStatus = checkNvmeFlag(info.wwpn, hasNvmeFlag);
+    const RM_STATUS nvmeStatus = checkIfPortIsUsedForNvmeAndFcp(info.wwpn, hasNvmeFlag);
     if (hasNvmeFlag)
         info.functionFlags |= FUNCTION_NVME;
     return nvmeStatus;
@@ -193,7 +193,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
-    if (!hasRequiredWord2(*port))
+    if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES portAttributes{};

@@ -29,7 +29,7 @@ RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 // have this chip. So the function returns RM_STATUS_ERROR_INVALID_HANDLE for ports of other hosts, and for board
 // numbers from MAX_BOARDS on, which belong to NIC and iSCSI functions.
 template <typename Record, typename Call>
-static RM_STATUS callForChipOfPort(const HBA_NAME& port, Record* record, Call call)
+static RM_STATUS callFcoeChipFunction(const HBA_NAME& port, Record* record, Call call)
 {
     if (!record)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -43,31 +43,31 @@ static RM_STATUS callForChipOfPort(const HBA_NAME& port, Record* record, Call ca
 // and the mode of DCBX.
 RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
-    return callForChipOfPort(port, params, CRM_GetAddlParams);
+    return callFcoeChipFunction(port, params, CRM_GetAddlParams);
 }
 
 // Reads the priority groups (PG) of the FCoE chip, and their shares of the bandwidth.
 RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    return callForChipOfPort(port, info, CRM_GetEtsPgInfo);
+    return callFcoeChipFunction(port, info, CRM_GetEtsPgInfo);
 }
 
 // Changes the priority groups (PG) of the FCoE chip.
 RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups)
 {
-    return callForChipOfPort(port, groups, CRM_SetEtsPgInfo);
+    return callFcoeChipFunction(port, groups, CRM_SetEtsPgInfo);
 }
 
 // Reads with which settings the port searches for FCoE forwarders (FIP).
 RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
-    return callForChipOfPort(port, params, CRM_GetFcoeFipParams);
+    return callFcoeChipFunction(port, params, CRM_GetFcoeFipParams);
 }
 
 // Changes the settings with which the port searches for FCoE forwarders (FIP).
 RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
-    return callForChipOfPort(port, params, [](int board, const RM_CHIP_FIP_PARAMS* constantParams) {
+    return callFcoeChipFunction(port, params, [](int board, const RM_CHIP_FIP_PARAMS* constantParams) {
         RM_CHIP_FIP_PARAMS copy = *constantParams;  // because CRM_SetFcoeFipParams() writes to the record
         return CRM_SetFcoeFipParams(board, &copy);
     });
@@ -76,7 +76,7 @@ RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 // Lists the FCoE forwarders (FCF) that the port has found.
 RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
-    return callForChipOfPort(port, list, CRM_GetFcfList);
+    return callFcoeChipFunction(port, list, CRM_GetFcfList);
 }
 
 // ---- Firmware

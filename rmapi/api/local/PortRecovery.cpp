@@ -20,7 +20,7 @@ namespace {
 constexpr int ONE_ATTEMPT = 1;
 
 // Ends a link test that a killed process has started.
-RM_STATUS endLinkTest(int board)
+RM_STATUS stopLinkTestAndResetPort(int board)
 {
     constexpr bool ALWAYS_RESET = true;  // even if the port leaves the diagnostic state without a reset
     SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_STOP, nullptr, nullptr);
@@ -28,12 +28,12 @@ RM_STATUS endLinkTest(int board)
 }
 
 // Resets a port for a process that was killed before it could reset the port.
-RM_STATUS doPendingReset(int board)
+RM_STATUS doPendingPortReset(int board)
 {
     const RMDL_ResetRequest request{.board = uint32_t(board)};
     const RM_STATUS status = RMDL_Reset(&request, ONE_ATTEMPT);
     if (status == RM_STATUS_OK)
-        clearRecoveryMarks(board, RESET_DUE);
+        clearCrashRecoveryMarks(board, RESET_DUE);
     return status;
 }
 
@@ -48,8 +48,8 @@ constexpr struct {
     {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board, ONE_ATTEMPT).end(); }},
     {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board, Reset::Never).end(); }},
     {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board, {}, Reset::Never).end(); }},
-    {IN_LINK_TEST, true, endLinkTest},
-    {RESET_DUE, true, doPendingReset},
+    {IN_LINK_TEST, true, stopLinkTestAndResetPort},
+    {RESET_DUE, true, doPendingPortReset},
 };
 
 // Ends a state in which a killed process has left the port. `state` is a row of the table STATES. Returns true if the
@@ -66,7 +66,7 @@ bool endState(int board, const auto& state)
     if (readPortState(board, portState) != RM_STATUS_OK || portState == HBA_PORTSTATE_UNKNOWN)
         return false;
     if (portState == HBA_PORTSTATE_ONLINE) {
-        clearRecoveryMarks(board, state.mark);
+        clearCrashRecoveryMarks(board, state.mark);
         return true;
     }
     const bool hasNoLink =
@@ -91,7 +91,7 @@ void bringPortBack(int board, uint8_t marks)
     // flash of the adapter is half-written, and the adapter would not start again. So the port remains in its state
     // until another download has completed the flash.
     if (marks & NEED_RESTART) {
-        const uint8_t halfWrittenParts = findHalfWrittenParts(board);
+        const uint8_t halfWrittenParts = findHalfWrittenFirmwareParts(board);
         if (halfWrittenParts)
             marks &= ~NEED_RESTART;
     }

@@ -94,7 +94,7 @@ TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
     // The product data of this adapter contain a list of programs. Versions 1 and 2 of the block return this list.
     port(PELLIX).changeSetting("vpd.V3", "T2:00,T3:00");
     // Start the library again, so that it reads the changed data.
-    startLocalAdapters();
+    initializeLocalAdapters();
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(PELLIX)).text(VpdV3Text), "T2:00,T3:00");
     constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag in version 2, in place of VpdV3Text
     EXPECT_EQ(buildBlock(buildHbaAttributes2, port(PELLIX)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
@@ -308,7 +308,7 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
     // model that the HBA API reports.
     port(PELLIX).changeSetting("vpd", "none");
     copyText(port(PELLIX)->model, "from the HBA API");
-    startLocalAdapters();
+    initializeLocalAdapters();
     const Block known = buildBlock(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(known.status, RM_STATUS_OK);
     EXPECT_FALSE(known.hasTag(VpdModelName));
@@ -352,7 +352,7 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
         });
         const Block block = buildBlock(builder, port);
         closer.join();
-        startLocalAdapters();  // creates the semaphores again
+        initializeLocalAdapters();  // creates the semaphores again
         return block;
     };
 

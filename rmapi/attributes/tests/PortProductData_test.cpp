@@ -213,7 +213,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     };
     const auto formatAcceptedReply = [](const std::string& entries) {
         const std::string unusedWord(4, '\0');
-        return formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
+        return formatOrderToReplyWithPayload(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
     };
     const std::string entry = "PN\1A", incompleteEntry = "SN\377B";
     constexpr uint32_t TWO_ENTRIES = 8, LARGER_THAN_ENTRY = 9;  // sizes of the caller's buffer
@@ -293,7 +293,7 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
     // port does not matter.
     constexpr HBA_NAME ANY_REMOTE_PORT = TARGET;
     uint32_t block[8], size = sizeof block;
-    agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, "00000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::LUN_ATTRIBUTES, "00000000"));
     EXPECT_EQ(RM_GetLunAttributes(agent.host(), ANY_REMOTE_PORT, TARGET, LUN,
                                   reinterpret_cast<RM_AttributeBlock*>(block), &size),
               RM_STATUS_ERROR_BAD_DATA);

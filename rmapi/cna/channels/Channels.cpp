@@ -23,7 +23,7 @@ static RM_STATUS checkChannelSupport(HBA_NAME port)
 
 // Sets `areModesInProfiles` to true if the adapter stores its channel modes in its profiles. Adapters with
 // FEATURE_MORVANE do this.
-static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& areModesInProfiles)
+static RM_STATUS readWhetherChannelModesAreInProfiles(HBA_NAME port, bool& areModesInProfiles)
 {
     uint32_t value = 0;
     const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_MORVANE, &value);
@@ -38,7 +38,8 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
     bool areModesInProfiles = false;
-    if (const RM_STATUS failed = tags.status ? tags.status : readWhereModesAreStored(port, areModesInProfiles))
+    if (const RM_STATUS failed =
+            tags.status ? tags.status : readWhetherChannelModesAreInProfiles(port, areModesInProfiles))
         return failed;
     if (!areModesInProfiles)
         if (const RM_STATUS failed = checkChannelSupport(port))
@@ -81,8 +82,8 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
     if (info->configuredEnabled > 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (info->configuredEnabled)
-        if (const RM_STATUS refused =
-                checkSpeedsForChannels(TagList(MAL_EnumerateHbas, portWithModes.adapter, MAL_PORT_CONFIGURATIONS)))
+        if (const RM_STATUS refused = checkPortSpeedsAllowChannels(
+                TagList(MAL_EnumerateHbas, portWithModes.adapter, MAL_PORT_CONFIGURATIONS)))
             return refused;
     MalChannelMgmtCnaInfo wanted{};
     copyText(wanted.ConfiguredManagementType,

@@ -78,10 +78,10 @@ private:
 
     RM_STATUS writeProtocol(const Channel& channel) const;
     RM_STATUS reduceMinimumBandwidth(const Channel& channel) const;
-    RM_STATUS writeBandwidthAndLink(const Channel& channel) const;
+    RM_STATUS writeBandwidthAndLinkState(const Channel& channel) const;
     RM_STATUS switchChannelOff(const Channel& channel) const;
-    RM_STATUS writeVlan(const Channel& channel) const;
-    RM_STATUS writeNicVlan(const Channel& channel) const;
+    RM_STATUS writeAndActivateVlanId(const Channel& channel) const;
+    RM_STATUS writeAndActivateNicVlanId(const Channel& channel) const;
 
     const int32_t m_currentMode;     // an RM_ChannelMode
     const int32_t m_configuredMode;  // the RM_ChannelMode that the adapter will have after the next reboot
@@ -97,8 +97,8 @@ RM_STATUS ChannelChange::applyToAllChannels() const
         bool refreshFirst = true;  // read the settings of the channels again, because an earlier step may change them
     } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::writeProtocol, false},
                  {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimumBandwidth},
-                 {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidthAndLink},
-                 {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeVlan}};
+                 {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidthAndLinkState},
+                 {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeAndActivateVlanId}};
     for (const auto& [parameters, step, refreshFirst] : STEPS)
         if (isChangeRequested(parameters))
             if (const RM_STATUS failed = runForAllChannels(step, refreshFirst))
@@ -133,8 +133,8 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
 }
 
 // Reduces the minimum bandwidth of a channel to 0 percent, or to 1 percent if the channel remains in use. This step
-// runs for all channels before writeBandwidthAndLink() sets the new minimums. Otherwise the sum of old and new minimums
-// could exceed 100 percent, which the adapter refuses.
+// runs for all channels before writeBandwidthAndLinkState() sets the new minimums. Otherwise the sum of old and new
+// minimums could exceed 100 percent, which the adapter refuses.
 RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 {
     constexpr int32_t SMALLEST_MINIMUM = 1;
@@ -146,7 +146,7 @@ RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 }
 
 // Enables the link of the channel and sets the new bandwidth, or switches the channel off if the new bandwidth is 0.
-RM_STATUS ChannelChange::writeBandwidthAndLink(const Channel& channel) const
+RM_STATUS ChannelChange::writeBandwidthAndLinkState(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)
         return switchChannelOff(channel);
@@ -171,11 +171,11 @@ RM_STATUS ChannelChange::switchChannelOff(const Channel& channel) const
     return status ? status : channel.setLink(MAL_DISABLED);
 }
 
-RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
+RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
 {
     const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
-        return writeNicVlan(channel);
+        return writeAndActivateNicVlanId(channel);
     // The VLAN of a storage function cannot be changed. But as for a NIC function, the link of a used channel must be
     // enabled after this step.
     return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
@@ -183,7 +183,7 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
 
 // Writes the LPVID or the inner VLAN id of a NIC function. The caller wants to change at least one of these two ids.
 // Otherwise this step does not run.
-RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
+RM_STATUS ChannelChange::writeAndActivateNicVlanId(const Channel& channel) const
 {
     // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
     // If the caller wants to change both, the inner VLAN id is written.
@@ -211,22 +211,22 @@ RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 }
 
 // Reads the channel mode of a profile from its first port, because all ports of a profile have the same mode.
-RM_STATUS readModeFromProfile(int32_t adapter, const char* profile, int32_t& mode)
+RM_STATUS readChannelModeFromProfile(int32_t adapter, const char* profile, int32_t& mode)
 {
     trace(TRACE_MAL, "CRM_SetChannelMgmtPortInfo: listing the ports of %s", profile);
     const TagList ports(MAL_EnumeratePMPorts, adapter, profile);
     if (ports.empty())
         return ports.status ? ports.status : RM_STATUS_ERROR_MAL;
     std::string name;  // begins with the name of the mode; other text can follow
-    const RM_STATUS status = readProfileWord(MalNode(ports[0]), "MCType", name);
+    const RM_STATUS status = readProfileText(MalNode(ports[0]), "MCType", name);
     mode = findModeAtStartOf(name).code;
     return status;
 }
 
-RM_STATUS readModesFromProfiles(int32_t adapter, RM_CHANNEL_CNA_INFO& modes)
+RM_STATUS readChannelModesFromProfiles(int32_t adapter, RM_CHANNEL_CNA_INFO& modes)
 {
-    const RM_STATUS status = readModeFromProfile(adapter, MAL_ACTIVE_PROFILE, modes.currentMode);
-    return status ? status : readModeFromProfile(adapter, MAL_CONFIGURED_PROFILE, modes.configuredMode);
+    const RM_STATUS status = readChannelModeFromProfile(adapter, MAL_ACTIVE_PROFILE, modes.currentMode);
+    return status ? status : readChannelModeFromProfile(adapter, MAL_CONFIGURED_PROFILE, modes.configuredMode);
 }
 
 }  // namespace
@@ -242,7 +242,7 @@ RM_STATUS CRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* 
     // Adapters with FEATURE_MORVANE store their modes in their profiles. These modes replace those that PortWithModes
     // has read.
     if (hasFeature(port, FEATURE_MORVANE))
-        if (const RM_STATUS failed = readModesFromProfiles(portWithModes.adapter, portWithModes.modes))
+        if (const RM_STATUS failed = readChannelModesFromProfiles(portWithModes.adapter, portWithModes.modes))
             return failed;
     PortChannels channels;
     if (const RM_STATUS failed = channels.read(portWithModes.port))

@@ -62,7 +62,7 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
     if (isOn && !canBeSelected)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runActionAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
-                                  {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
+                                  {MAL_ENABLED_DISABLED.wordFor(isOn), omitArgumentUnless(isOn, mode)});
 }
 
 // ---- Channels

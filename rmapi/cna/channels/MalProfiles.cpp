@@ -40,11 +40,11 @@ static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_
     std::string name;
     const RM_STATUS status = node.get(property, name, NAME_SIZE);
     if (status == RM_STATUS_OK)
-        protocol = parseProtocolExactly(name);
+        protocol = parseProtocolMatchingCase(name);
     return status;
 }
 
-static RM_STATUS readFunctionCount(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& count)
+static RM_STATUS readProtocolAndFunctionCount(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& count)
 {
     const RM_STATUS status = readProtocol(node, "ProtocolName", count.protocol);
     return status ? status : readProperties(node, {{MAL_INTEGERS, {MEMBERS(&count, FunctionCount)}}});
@@ -59,7 +59,7 @@ static RM_STATUS readProfileSummary(const MalNode& node, MalProfileSummary& summ
     if (const RM_STATUS failed = readProperties(node, {{MAL_INTEGERS, {MEMBERS(&summary, ProfileId)}}}))
         return failed;
     // Each child node contains a protocol, and the number of functions that use it.
-    return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readFunctionCount);
+    return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readProtocolAndFunctionCount);
 }
 
 static RM_STATUS readProfileSummaries(const MalNode& management, MalProfileInfo& info)
@@ -71,7 +71,7 @@ static RM_STATUS readProfileSummaries(const MalNode& management, MalProfileInfo&
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     info.profileCount = uint32_t(numbers.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readProfileSummary(management.findNumberedChild(PROFILE, numbers[i]), info.profiles[i]);
+        status = readProfileSummary(management.findChildByNumber(PROFILE, numbers[i]), info.profiles[i]);
     return status;
 }
 
@@ -171,7 +171,7 @@ RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
 {
     constexpr int32_t DEFAULT_NUMBER = -1;
     return MalAction(findConfiguredProfileNode(controller), "SetMaxFunctionNumber")
-        .run({argumentIfGiven(number != DEFAULT_NUMBER, number)});
+        .run({omitArgumentUnless(number != DEFAULT_NUMBER, number)});
 }
 
 // Writes the property "FFVName" of a node. What "FFV" stands for is not known.

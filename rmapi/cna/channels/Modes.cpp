@@ -102,7 +102,7 @@ RM_FunctionProtocol parseProtocolIgnoringCase(std::string_view text)
         .code;
 }
 
-RM_FunctionProtocol parseProtocolExactly(std::string_view text)
+RM_FunctionProtocol parseProtocolMatchingCase(std::string_view text)
 {
     return findRowOrDefault(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) { return text == protocol.name; })
         .code;

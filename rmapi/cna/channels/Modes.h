@@ -47,7 +47,7 @@ const Protocol& findProtocolByCode(uint32_t code);
 // case.
 RM_FunctionProtocol parseProtocolIgnoringCase(std::string_view text);
 // Like parseProtocolIgnoringCase(), but the name must also have the same upper and lower case.
-RM_FunctionProtocol parseProtocolExactly(std::string_view text);
+RM_FunctionProtocol parseProtocolMatchingCase(std::string_view text);
 // Finds the protocol of a channel by its property "Type": the first protocol whose name begins with `type`. Returns a
 // protocol with the code PROTOCOL_NONE if no name begins with `type`.
 const Protocol& findProtocolByChannelType(std::string_view type);

@@ -17,7 +17,7 @@ static std::span<const MalProfileSummary> profilesIn(const MalProfileInfo& info)
     return {info.profiles, info.profileCount};
 }
 
-static std::span<const ProtocolFunctionCount> functionCountsOf(const MalProfileSummary& profile)
+static std::span<const ProtocolFunctionCount> functionCountsByProtocol(const MalProfileSummary& profile)
 {
     return {profile.protocols, profile.protocolCount};
 }
@@ -26,7 +26,8 @@ static RM_PROFILE_ENTRY convertToProfileEntry(const MalProfileSummary& profile, 
 {
     // An entry of a profile consists of a protocol, and the number of functions that use this protocol.
     const auto countProtocolEntries = [&](uint32_t protocol) {
-        return uint32_t(std::ranges::count(functionCountsOf(profile), protocol, &ProtocolFunctionCount::protocol));
+        return uint32_t(
+            std::ranges::count(functionCountsByProtocol(profile), protocol, &ProtocolFunctionCount::protocol));
     };
     RM_PROFILE_ENTRY entry{.id = profile.ProfileId};
     copyText(entry.description, profile.ProfileDescription);
@@ -88,7 +89,7 @@ static uint32_t countFunctions(uint32_t protocol, const RM_PORT_PROTOCOLS& wante
 
 static uint32_t countFunctions(uint32_t protocol, const MalProfileSummary& profile)
 {
-    const auto counts = functionCountsOf(profile);
+    const auto counts = functionCountsByProtocol(profile);
     const auto found = std::ranges::find(counts, protocol, &ProtocolFunctionCount::protocol);
     return found == counts.end() ? 0 : found->FunctionCount;
 }

@@ -38,7 +38,7 @@ private:
     RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirstOfPort);
     RM_STATUS readStateAndAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
     bool canDisableFunction(size_t portIndex, size_t functionIndex) const;
-    void copyModeToAllPorts();
+    void copyChannelModeToAllPorts();
 
     const int32_t m_adapter;
     RM_PROFILE_CONFIG& m_profile;
@@ -67,7 +67,7 @@ RM_STATUS ProfileReader::read(const char* name)
     m_profile.flags = 0;
     if (m_hasSriovPort)
         m_profile.flags = m_hasNonSriovPort ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
-    copyModeToAllPorts();
+    copyChannelModeToAllPorts();
     return RM_STATUS_OK;
 }
 
@@ -75,7 +75,7 @@ RM_STATUS ProfileReader::readPort(size_t index)
 {
     RM_PORT_CONFIG& port = m_profile.PortList.Port[index];
     std::string mode;
-    if (const RM_STATUS failed = readProfileWord(MalNode(m_ports[index]), "MCType", mode))
+    if (const RM_STATUS failed = readProfileText(MalNode(m_ports[index]), "MCType", mode))
         return failed;
     port.mcType = findModeByName(mode).code;
 
@@ -100,9 +100,9 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
     function.functionNumber = 0;
     if (const RM_STATUS failed = readProperties(node, {{MAL_HEX, {{"FunctionNumber", function.functionNumber}}}}))
         return failed;
-    if (const RM_STATUS failed = readProfileWord(node, "Protocol", protocol))
+    if (const RM_STATUS failed = readProfileText(node, "Protocol", protocol))
         return failed;
-    if (const RM_STATUS failed = readAndCompareWord(node, "SRIOVState", "Enabled", hasSriov))
+    if (const RM_STATUS failed = readAndCompareProfileText(node, "SRIOVState", "Enabled", hasSriov))
         return failed;
     function.protocol = parseProtocolIgnoringCase(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
@@ -120,9 +120,9 @@ RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_
 {
     bool isDisabled = false;
     std::string available;
-    if (const RM_STATUS failed = readAndCompareWord(node, "State", "Disabled", isDisabled))
+    if (const RM_STATUS failed = readAndCompareProfileText(node, "State", "Disabled", isDisabled))
         return failed;
-    if (const RM_STATUS failed = readProfileWord(node, "AvailableProtocols", available))
+    if (const RM_STATUS failed = readProfileText(node, "AvailableProtocols", available))
         return failed;
     // The service can also report a protocol for a disabled function. But in the record, such a function has no
     // protocol.
@@ -150,7 +150,7 @@ bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) c
 
 // All ports of an adapter have the same mode. But the service does not report the mode for every port, so this function
 // copies the mode to the ports for which the service has reported none.
-void ProfileReader::copyModeToAllPorts()
+void ProfileReader::copyChannelModeToAllPorts()
 {
     const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);
     int32_t mode = CHANNEL_MODE_NONE;
@@ -207,13 +207,13 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
 // Stores two counts in `flags`: how many functions the adapter can have, and how many it has now. The second count is 0
 // if the number of functions cannot be changed. The functions are numbered from 0, and the service returns the number
 // of the last function. So each count is higher by 1.
-static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
+static RM_STATUS readPossibleAndPresentFunctionCount(const MalNode& profile, uint32_t& flags)
 {
     int32_t lastPossible = 0, presentLast = -1;  // if presentLast is not read below, the second count is 0
     bool isSettable = false;
     if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", isSettable))
+    if (const RM_STATUS failed = readAndCompareProfileText(profile, "SettableMaxFunctionNumber", "Yes", isSettable))
         return failed;
     if (isSettable)
         if (const RM_STATUS failed = readNumberProperty(profile, "MaxFunctionNumber", presentLast))
@@ -226,7 +226,8 @@ static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAPTER_CONFIG_INFO& config)
+static RM_STATUS readActiveAndConfiguredProfile(int32_t adapter, const char* offeredModes,
+                                                RM_ADAPTER_CONFIG_INFO& config)
 {
     ProfileReader active(adapter, config.Active);
     if (const RM_STATUS failed = active.readActiveProfile())
@@ -239,7 +240,7 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
     const ChannelMode* firstMode = modes.empty() ? nullptr : modes[0];
     if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfiguredProfile(firstMode))
         return failed;
-    return readFunctionCounts(findConfiguredProfileNode(adapter), config.Configured.flags);
+    return readPossibleAndPresentFunctionCount(findConfiguredProfileNode(adapter), config.Configured.flags);
 }
 
 RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -253,7 +254,7 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
         return failed;
     bool rebootRequired = false;
     if (const RM_STATUS failed =
-            readAndCompareWord(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
+            readAndCompareProfileText(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
         return failed;
     // The record contains this state twice: as a member, and as a flag.
     config->rebootRequired = rebootRequired;
@@ -263,7 +264,7 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     nodes.truncate(ADAPTER_CONFIG_MAX_PORTS);
     config->portNodes = config->portCount = uint32_t(nodes.size());  // both members contain the number of ports
     if (const RM_STATUS failed =
-            nodes.status ? nodes.status : readProfiles(tags.adapter, modes.SupportedMCTypes, *config))
+            nodes.status ? nodes.status : readActiveAndConfiguredProfile(tags.adapter, modes.SupportedMCTypes, *config))
         return failed;
     readPortNumbers(nodes, *config);
     config->version = RECORD_VERSION;

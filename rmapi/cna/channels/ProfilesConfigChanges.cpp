@@ -54,15 +54,15 @@ static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
     const auto hasNewProtocol = [&] {
         std::string name;
         bool isDisabled = false;
-        if (readProfileWord(function, "Protocol", name) ||
-            readAndCompareWord(function, "State", "Disabled", isDisabled))
+        if (readProfileText(function, "Protocol", name) ||
+            readAndCompareProfileText(function, "State", "Disabled", isDisabled))
             return false;
         return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocolIgnoringCase(name));
     };
     return writeProperty(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, hasNewProtocol);
 }
 
-static RM_STATUS writeMode(const MalNode& port, int32_t mode)
+static RM_STATUS writeChannelMode(const MalNode& port, int32_t mode)
 {
     constexpr int32_t MODE_NOT_OFFERED = 294;  // the service records this code if the adapter lacks the mode
     if (mode == KEEP_VALUE)
@@ -82,7 +82,7 @@ static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 
 // Writes the protocol of a function, and whether the function uses SR-IOV. An adapter cannot use RoCE and SR-IOV at the
 // same time. So if any function of the profile uses RoCE, SR-IOV is disabled.
-static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
+static RM_STATUS writeFunctionProtocolAndSriov(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
 {
     if (function.protocol == KEEP_VALUE)
         return RM_STATUS_OK;
@@ -96,15 +96,15 @@ static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function
     return node.set("SRIOVState", MAL_ENABLED_DISABLED.wordFor(function.flags & SRIOV_Enabled));
 }
 
-static RM_STATUS writeModeAndFunctions(int32_t tag, RM_PORT_CONFIG& port, bool hasRoceFunction)
+static RM_STATUS writeChannelModeAndFunctions(int32_t tag, RM_PORT_CONFIG& port, bool hasRoceFunction)
 {
-    if (const RM_STATUS failed = writeMode(MalNode(tag), port.mcType))
+    if (const RM_STATUS failed = writeChannelMode(MalNode(tag), port.mcType))
         return failed;
     TagList functions(MAL_EnumeratePMPortFunctions, tag);
     functions.truncate(ADAPTER_CONFIG_MAX_FUNCTIONS);
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i)
-        status = writeFunction(MalNode(functions[i]), port.funcConfig.Function[i], hasRoceFunction);
+        status = writeFunctionProtocolAndSriov(MalNode(functions[i]), port.funcConfig.Function[i], hasRoceFunction);
     return status;
 }
 
@@ -115,7 +115,7 @@ static bool hasRoce(RM_PORT_CONFIG& port)
 
 // Lists the first ADAPTER_CONFIG_MAX_PORTS ports of the configured profile. The list has the status RM_STATUS_ERROR_MAL
 // if the profile has no ports.
-static TagList listProfilePorts(int32_t adapter)
+static TagList listPortsOfConfiguredProfile(int32_t adapter)
 {
     TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
     if (tags.empty() && !tags.status)
@@ -124,11 +124,11 @@ static TagList listProfilePorts(int32_t adapter)
     return tags;
 }
 
-static RM_STATUS readConfiguredMode(int32_t adapter, RM_ChannelMode& mode)
+static RM_STATUS readConfiguredChannelMode(int32_t adapter, RM_ChannelMode& mode)
 {
     // All ports of an adapter have the same mode, so the first port is sufficient. If the profile has no ports, the
     // list has a failed status.
-    const TagList tags = listProfilePorts(adapter);
+    const TagList tags = listPortsOfConfiguredProfile(adapter);
     if (tags.status)
         return tags.status;
     std::string name;
@@ -137,16 +137,16 @@ static RM_STATUS readConfiguredMode(int32_t adapter, RM_ChannelMode& mode)
     return status;
 }
 
-static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
+static RM_STATUS writePortConfigs(int32_t adapter, RM_PROFILE_CONFIG& profile)
 {
-    const TagList tags = listProfilePorts(adapter);
+    const TagList tags = listPortsOfConfiguredProfile(adapter);
     if (tags.status)
         return tags.status;
     const std::span ports(profile.PortList.Port, tags.size());
-    // If any port has a RoCE function, writeFunction() disables SR-IOV on all ports.
+    // If any port has a RoCE function, writeFunctionProtocolAndSriov() disables SR-IOV on all ports.
     const bool hasRoceFunction = std::ranges::any_of(ports, hasRoce);
     for (size_t i = 0; i < ports.size(); ++i)
-        if (const RM_STATUS failed = writeModeAndFunctions(tags[i], ports[i], hasRoceFunction))
+        if (const RM_STATUS failed = writeChannelModeAndFunctions(tags[i], ports[i], hasRoceFunction))
             return failed;
     return RM_STATUS_OK;
 }
@@ -162,7 +162,7 @@ static RM_STATUS checkAndAdjustChannelMode(int32_t adapter, int32_t& mode)
     if (mode == CHANNEL_MODE_QEV &&
         std::ranges::count(parseOfferedModes(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
         mode = CHANNEL_MODE_ZJQEV;
-    return mode > CHANNEL_MODE_NONE ? checkSpeedsForChannels(nodes) : RM_STATUS_OK;
+    return mode > CHANNEL_MODE_NONE ? checkPortSpeedsAllowChannels(nodes) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -179,11 +179,11 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
     const bool hasSettableFunctionCount = profile.flags & PROFILE_MAX_FUNCTIONS;
     if (mode == CHANNEL_MODE_NONE && hasSettableFunctionCount)
-        if (const RM_STATUS failed = readConfiguredMode(tags.adapter, formerMode))
+        if (const RM_STATUS failed = readConfiguredChannelMode(tags.adapter, formerMode))
             return failed;
     if (const RM_STATUS failed = writeProfileId(findConfiguredProfileNode(tags.adapter), profile.profileId))
         return failed;
-    if (const RM_STATUS failed = writePorts(tags.adapter, profile))
+    if (const RM_STATUS failed = writePortConfigs(tags.adapter, profile))
         return failed;
     if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
         return failed;
@@ -196,7 +196,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
 
 static RM_STATUS readWhetherFunctionCountCanBeSet(const MalNode& profile, bool& settable)
 {
-    return readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable);
+    return readAndCompareProfileText(profile, "SettableMaxFunctionNumber", "Yes", settable);
 }
 
 // Restores the factory defaults of the profiles, and the default number of functions.

@@ -29,7 +29,7 @@ static bool isTooSlowForChannels(std::string_view speeds)
     return speeds.starts_with("1Gb") || speeds.find("Mb") != speeds.npos;
 }
 
-RM_STATUS checkSpeedsForChannels(const TagList& ports)
+RM_STATUS checkPortSpeedsAllowChannels(const TagList& ports)
 {
     for (const int32_t port : ports) {
         MalPhySpeedSettings settings{};
@@ -52,16 +52,16 @@ RM_STATUS PortChannels::read(int32_t port)
 
 // ---- Profiles
 
-RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word)
+RM_STATUS readProfileText(const MalNode& node, const char* property, std::string& word)
 {
     constexpr uint32_t WORD_SIZE = 36;  // has space for the longest text, which is a list of all protocols
     return node.get(property, word, WORD_SIZE);
 }
 
-RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual)
+RM_STATUS readAndCompareProfileText(const MalNode& node, const char* property, const char* word, bool& isEqual)
 {
     std::string text;
-    const RM_STATUS status = readProfileWord(node, property, text);
+    const RM_STATUS status = readProfileText(node, property, text);
     isEqual = equalsAnyIgnoringCase(text, {word});
     return status;
 }

@@ -20,7 +20,7 @@ struct PortTags {
 
 // Returns RM_STATUS_ERROR_PORT_TOO_SLOW if one of the ports is set to 1 Gbit/s or less. Channels need 10 Gbit/s on all
 // ports of the adapter. A port whose speed cannot be read is ignored.
-RM_STATUS checkSpeedsForChannels(const TagList& ports);
+RM_STATUS checkPortSpeedsAllowChannels(const TagList& ports);
 
 // Like PortTags, but the constructor also reads the channel modes of the adapter. `status` is
 // RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support channels, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if
@@ -41,8 +41,8 @@ struct PortChannels {
 };
 
 // Reads a property of a profile. A text of more than 35 characters is cut.
-RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word);
+RM_STATUS readProfileText(const MalNode& node, const char* property, std::string& word);
 // Reads a property of a profile, and sets `isEqual` to true if its text is `word`. The comparison ignores upper and
 // lower case.
-RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);
+RM_STATUS readAndCompareProfileText(const MalNode& node, const char* property, const char* word, bool& isEqual);
 RM_STATUS readNumberProperty(const MalNode& node, const char* property, int32_t& number);

@@ -76,7 +76,7 @@ struct AddressFormat {
 };
 }  // namespace
 
-static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const AddressFormat& format)
+static RM_STATUS parseIpOrMacAddress(uint8_t* address, const char* textOrNull, const AddressFormat& format)
 {
     const std::string_view text = textOrNull ? textOrNull : "";
     if (text.size() < format.minLength || text.size() > format.maxLength ||
@@ -96,24 +96,24 @@ static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const Ad
 
 RM_STATUS MAL_StrToIpAddress(uint8_t address[4], const char* text)
 {
-    return parseAddress(address, text,
-                        {.byteCount = 4,
-                         .minLength = 7,
-                         .maxLength = 15,
-                         .separator = ".",
-                         .allowedCharacters = "0123456789.",
-                         .base = 10});
+    return parseIpOrMacAddress(address, text,
+                               {.byteCount = 4,
+                                .minLength = 7,
+                                .maxLength = 15,
+                                .separator = ".",
+                                .allowedCharacters = "0123456789.",
+                                .base = 10});
 }
 
 RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text)
 {
-    return parseAddress(address, text,
-                        {.byteCount = 6,
-                         .minLength = 17,
-                         .maxLength = 17,
-                         .separator = "-",
-                         .allowedCharacters = "0123456789abcdefABCDEF-",
-                         .base = 16});
+    return parseIpOrMacAddress(address, text,
+                               {.byteCount = 6,
+                                .minLength = 17,
+                                .maxLength = 17,
+                                .separator = "-",
+                                .allowedCharacters = "0123456789abcdefABCDEF-",
+                                .base = 16});
 }
 
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text)

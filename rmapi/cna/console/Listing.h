@@ -85,7 +85,7 @@ RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text);
 // Returns a record whose members are all MAL_UNCHANGED. The caller sets only the members that must change. When the
 // record is written, all other settings keep their values.
 template <typename Record>
-Record createRecordOfUnchangedValues()
+Record createRecordThatChangesNothing()
 {
     Record record;
     memset(static_cast<void*>(&record), 0xFF, sizeof record);

@@ -306,7 +306,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 // Changes the channel mode of an adapter.
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
 {
-    auto info = createRecordOfUnchangedValues<MalChannelMgmtCnaInfo>();
+    auto info = createRecordThatChangesNothing<MalChannelMgmtCnaInfo>();
     const RM_STATUS status = setMemberByName(name, value, {MEMBERS(&info, ConfiguredManagementType)});
     return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
 }

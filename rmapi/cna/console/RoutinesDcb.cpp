@@ -20,7 +20,7 @@ RM_STATUS MALTST_GetLldpProp(int32_t tag)
 
 RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
 {
-    auto lldp = createRecordOfUnchangedValues<MalLldpProps>();
+    auto lldp = createRecordThatChangesNothing<MalLldpProps>();
     const RM_STATUS status = setMemberByName(name, value,
                                              {MEMBERS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
                                                       SystemDescriptionTLV, SystemNameTLV, TxState)});
@@ -41,7 +41,7 @@ RM_STATUS MALTST_GetDcbxProp(int32_t tag)
 
 RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 {
-    auto dcbx = createRecordOfUnchangedValues<MalDcbxPortVars>();
+    auto dcbx = createRecordThatChangesNothing<MalDcbxPortVars>();
     const RM_STATUS status = setMemberByName(name, value, {MEMBERS(&dcbx, DCBXState, DCBXMode)});
     return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
 }
@@ -81,7 +81,7 @@ RM_STATUS MALTST_GetPfcProp(int32_t tag)
 RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 {
     // Only the member with this name gets a new value. The service keeps all other settings.
-    auto pfc = createRecordOfUnchangedValues<MalPriorityFlowProps>();
+    auto pfc = createRecordThatChangesNothing<MalPriorityFlowProps>();
     const RM_STATUS status = setMemberByName(
         name, value, {MEMBERS(&pfc.admin.flags, Advertise, Enabled, Willing), MEMBERS(&pfc.admin, PriorityBitMap)});
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
@@ -114,7 +114,7 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 
 RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
 {
-    auto groups = createRecordOfUnchangedValues<MalPgAdminProps>();
+    auto groups = createRecordThatChangesNothing<MalPgAdminProps>();
     const RM_STATUS status = setDcbFlag(groups.flags, name, value);
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
@@ -125,7 +125,7 @@ static RM_STATUS setFieldOfPriorityGroup(decltype(MAL_SetPGPriorities) write, in
 {
     if (group >= MAL_PRIORITY_GROUPS)
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
-    auto groups = createRecordOfUnchangedValues<MalPgAdminProps>();
+    auto groups = createRecordThatChangesNothing<MalPgAdminProps>();
     groups.groups[group].*member = parseDecimal(value);
     return write(tag, &groups);
 }
@@ -161,12 +161,12 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
 // Changes one of the flags for the applications of a port. The other flags keep their values.
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
-    auto applications = createRecordOfUnchangedValues<MalAppTlvProps>();
+    auto applications = createRecordThatChangesNothing<MalAppTlvProps>();
     const RM_STATUS status = setDcbFlag(applications.admin.flags, name, value);
     return status ? status : MAL_SetAppTlvProperties(tag, &applications);
 }
 
-static void addApplications(Listing& listing, const MalAppTlvEntry* entries, int32_t selector)
+static void addDcbApplications(Listing& listing, const MalAppTlvEntry* entries, int32_t selector)
 {
     for (uint32_t i = 0; i < MAL_MAX_APP_TLVS; ++i)
         if (isSelected(selector, i))
@@ -184,8 +184,8 @@ RM_STATUS MALTST_GetAppTlv(int32_t tag, int32_t selector)
     if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &applications))
         return failed;
     Listing listing("Application TLV Entries\n");
-    addApplications(listing.addText(" Administrator\n"), applications.admin.entries, selector);
-    addApplications(listing.addText(" Operational\n"), applications.operational.entries, selector);
+    addDcbApplications(listing.addText(" Administrator\n"), applications.admin.entries, selector);
+    addDcbApplications(listing.addText(" Operational\n"), applications.operational.entries, selector);
     return listing.print();
 }
 

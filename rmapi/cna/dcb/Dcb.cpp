@@ -25,7 +25,7 @@ RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physic
     return RizGetCNATags(function, adapter, physical, logical, index);
 }
 
-RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag)
+RM_STATUS checkNotNullAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag)
 {
     if (!record)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -54,7 +54,7 @@ void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOpe
 }
 
 template <typename To, typename From>
-static To convertLldp(const From& from)
+static To convertLldpTo(const From& from)
 {
     To to{};
     to.TxState = from.TxState;
@@ -67,7 +67,7 @@ static To convertLldp(const From& from)
 }
 
 template <typename To, typename From>
-static To convertDcbx(const From& from)
+static To convertDcbxTo(const From& from)
 {
     To to{};
     to.DCBXState = from.DCBXState;
@@ -78,7 +78,7 @@ static To convertDcbx(const From& from)
 }
 
 template <typename To, typename From>
-static To convertApplication(const From& from)
+static To convertDcbApplicationTo(const From& from)
 {
     To to{};
     to.ProtocolSelector = from.ProtocolSelector;
@@ -93,22 +93,22 @@ static To convertApplication(const From& from)
 RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, lldp, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, lldp, tag))
         return failed;
     MalLldpProps read{};
     const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
     printMALLLDP("Get MAL LLDP", status, &read);
     if (status == RM_STATUS_OK)
-        *lldp = convertLldp<CeeLldp>(read);
+        *lldp = convertLldpTo<CeeLldp>(read);
     return status;
 }
 
 RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, lldp, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, lldp, tag))
         return failed;
-    const auto wanted = convertLldp<MalLldpProps>(*lldp);
+    const auto wanted = convertLldpTo<MalLldpProps>(*lldp);
     printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetLldpProperties(tag, &wanted);
     printMALLLDP("After Set MAL LLDP", status, &wanted);
@@ -118,14 +118,14 @@ RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, dcbx, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, dcbx, tag))
         return failed;
     MalDcbxPortVars read{};
     const RM_STATUS status = MAL_GetDcbxPortVars(tag, &read);
     printMALDCBX("Get MAL DCBX", status, &read);
     if (status != RM_STATUS_OK)
         return status;
-    *dcbx = convertDcbx<CeeDcbx>(read);
+    *dcbx = convertDcbxTo<CeeDcbx>(read);
     // If the port does not support DCB, the service does not report whether DCBX is enabled.
     if (read.DCBXState != MAL_STATE_UNKNOWN)
         return RM_STATUS_OK;
@@ -136,7 +136,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, dcbx, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, dcbx, tag))
         return failed;
     RM_STATUS status = RM_STATUS_OK;
     // Together with DCBX, enable the priority groups and the applications. If this fails, only log the failure.
@@ -145,7 +145,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
         const MalAppTlvProps applications{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
         status = findLastFailure({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
     }
-    const auto wanted = convertDcbx<MalDcbxPortVars>(*dcbx);
+    const auto wanted = convertDcbxTo<MalDcbxPortVars>(*dcbx);
     printMALDCBX("Before Set MAL DCBX", status, &wanted);
     status = MAL_SetDcbxPortVars(tag, &wanted);
     printMALDCBX("After Set MAL DCBX", status, &wanted);
@@ -157,7 +157,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, pfc, tag))
         return failed;
     MalPriorityFlowProps read{};
     const RM_STATUS status = MAL_GetPfcProperties(tag, &read);
@@ -183,7 +183,7 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, pfc, tag))
         return failed;
     // This call switches flow control on or off as a whole: `bEnabled` sets all three flags of the service, and the
     // caller's `bWilling` and `bAdvertise` are not used.
@@ -197,7 +197,7 @@ RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
 
 // ---- Applications
 
-RM_STATUS readAndLogApplications(int32_t tag, MalAppTlvProps& applications)
+RM_STATUS readAndLogDcbApplications(int32_t tag, MalAppTlvProps& applications)
 {
     applications = {};
     const RM_STATUS status = MAL_GetAppTlvProperties(tag, &applications);
@@ -210,14 +210,14 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, tlv, tag))
         return failed;
     MalAppTlvProps read;
-    if (const RM_STATUS failed = readAndLogApplications(tag, read))
+    if (const RM_STATUS failed = readAndLogDcbApplications(tag, read))
         return failed;
     const auto copySettings = [tlv](const auto& settings) {
         fillDcbFeature(tlv->feature, CEE_APPLICATIONS, settings.flags);
-        std::ranges::transform(settings.entries, tlv->entries, convertApplication<CeeTlvEntry, MalAppTlvEntry>);
+        std::ranges::transform(settings.entries, tlv->entries, convertDcbApplicationTo<CeeTlvEntry, MalAppTlvEntry>);
     };
     if (selector == CEE_ADMINISTERED)
         copySettings(read.admin);
@@ -227,7 +227,7 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
 }
 
 // Copies the priorities of RoCE version 1 to RoCE version 2 if `entries` contains both versions.
-static void copyRocePrioritiesToVersion2(std::span<CeeTlvEntry> entries)
+static void copyRoceV1PrioritiesToRoceV2(std::span<CeeTlvEntry> entries)
 {
     CeeTlvEntry *version1 = nullptr, *version2 = nullptr;
     for (CeeTlvEntry& entry : entries) {
@@ -243,7 +243,7 @@ static void copyRocePrioritiesToVersion2(std::span<CeeTlvEntry> entries)
 RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, tlv, tag))
         return failed;
     // This call only writes the flags. The applications follow below.
     const MalAppTlvProps wanted{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
@@ -256,9 +256,9 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 
     // The list ends at the first entry without a protocol.
     const std::span<CeeTlvEntry> entries(tlv->entries, std::ranges::find(tlv->entries, 0u, &CeeTlvEntry::ProtocolID));
-    copyRocePrioritiesToVersion2(entries);  // both versions of RoCE must have the same priorities
+    copyRoceV1PrioritiesToRoceV2(entries);  // both versions of RoCE must have the same priorities
     for (const CeeTlvEntry& entry : entries) {
-        const auto application = convertApplication<MalAppTlvAdd>(entry);
+        const auto application = convertDcbApplicationTo<MalAppTlvAdd>(entry);
         if (const RM_STATUS failed = MAL_AddAppTlv(tag, &application))
             return failed;
     }

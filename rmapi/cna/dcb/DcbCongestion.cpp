@@ -3,13 +3,13 @@
 
 // Copies the flags of `setting`, which is the setting of the administrator or the setting of the link partner.
 template <typename Setting>
-static void fillAdminFlags(CnaQCNConfiguration& qcn, const Setting& setting)
+static void fillQcnFlags(CnaQCNConfiguration& qcn, const Setting& setting)
 {
     fillDcbFeature(qcn.feature, CEE_QCN, MalDcbAdminFlags{setting.Willing, setting.Advertise, setting.Enabled});
 }
 
 template <typename Setting>
-static void fillPriorities(CnaQCNConfiguration& qcn, const Setting& setting)
+static void fillQcnPriorities(CnaQCNConfiguration& qcn, const Setting& setting)
 {
     qcn.CNPVBitMap = setting.CNPVBitMap;
     qcn.ReadyBitMap = setting.ReadyBitMap;
@@ -20,7 +20,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
     if (selector > CEE_LINK_PARTNER)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, qcn, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, qcn, tag))
         return failed;
     MalQcnProps read{};
     if (const RM_STATUS failed = MAL_GetQCNProperties(tag, &read))
@@ -28,11 +28,11 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
 
     *qcn = {};
     if (selector == CEE_ADMINISTERED) {
-        fillAdminFlags(*qcn, read.admin);
-        fillPriorities(*qcn, read.admin);
+        fillQcnFlags(*qcn, read.admin);
+        fillQcnPriorities(*qcn, read.admin);
     } else if (selector == CEE_LINK_PARTNER) {
-        fillAdminFlags(*qcn, read.peer);
-        fillPriorities(*qcn, read.peer);
+        fillQcnFlags(*qcn, read.peer);
+        fillQcnPriorities(*qcn, read.peer);
         qcn->feature.bError = read.peer.Error;  // the setting of the administrator does not have this flag
     } else {
         const auto& operational = read.operational;
@@ -40,7 +40,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
                        MalDcbOperationalFlags{.Synced = operational.Synced,
                                               .Error = operational.Error,
                                               .OperationalMode = operational.OperationalMode});
-        fillPriorities(*qcn, operational);
+        fillQcnPriorities(*qcn, operational);
     }
     return RM_STATUS_OK;
 }
@@ -48,7 +48,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
 RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, qcn, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, qcn, tag))
         return failed;
     const MalQcnProps wanted{.admin = {.Advertise = int32_t(qcn->feature.bAdvertise),
                                        .Enabled = int32_t(qcn->feature.bEnabled),

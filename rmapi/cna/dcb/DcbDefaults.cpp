@@ -66,13 +66,13 @@ static void fillRecommendedPriorityGroups(CnaCeePgSettings& groups, uint32_t pro
 
 // Clears the record that the caller wants to have filled, and reads the applications of the port.
 template <typename Params>
-static RM_STATUS clearParamsAndReadApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
+static RM_STATUS clearRecordAndReadDcbApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
 {
     params = {};
     int32_t tag = 0;
-    // checkRecordAndFindPortTag() also checks that the record is not null. This is always true for a reference.
-    const RM_STATUS status = checkRecordAndFindPortTag(port, &params, tag);
-    return status ? status : readAndLogApplications(tag, applications);
+    // checkNotNullAndFindPortTag() also checks that the record is not null. This is always true for a reference.
+    const RM_STATUS status = checkNotNullAndFindPortTag(port, &params, tag);
+    return status ? status : readAndLogDcbApplications(tag, applications);
 }
 
 RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
@@ -81,7 +81,7 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
         return RM_STATUS_ERROR_NULL_BUFFER;
     // The recommended settings depend on the applications of the port.
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = clearParamsAndReadApplications(port, *params, applications))
+    if (const RM_STATUS failed = clearRecordAndReadDcbApplications(port, *params, applications))
         return failed;
     params->lldp = {.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1};
     params->dcbx = {.DCBXState = 1, .DCBXMode = 1};
@@ -101,7 +101,7 @@ RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params)
     if (!params)
         return RM_STATUS_ERROR_INVALID_ARG;
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = clearParamsAndReadApplications(port, *params, applications))
+    if (const RM_STATUS failed = clearRecordAndReadDcbApplications(port, *params, applications))
         return failed;
     const bool hasRoce =
         std::ranges::count(applications.admin.entries, int32_t{ROCE_ETHERTYPE}, &MalAppTlvEntry::ProtocolID);

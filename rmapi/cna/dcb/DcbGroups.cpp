@@ -16,7 +16,7 @@ using GroupField = int32_t MalPgEntry::*;
 static constexpr GroupField PRIORITIES = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
 
 // Sets the field of each group to its own value. `values` has one element for each group.
-static void setFieldOfEachGroup(MalPgAdminProps& settings, GroupField field, const uint32_t* values)
+static void setFieldOfEachPriorityGroup(MalPgAdminProps& settings, GroupField field, const uint32_t* values)
 {
     for (MalPgEntry& group : settings.groups) {
         group.*field = int32_t(*values);
@@ -24,13 +24,13 @@ static void setFieldOfEachGroup(MalPgAdminProps& settings, GroupField field, con
     }
 }
 
-static void setFieldOfAllGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
+static void setFieldOfAllPriorityGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
 {
     for (MalPgEntry& group : settings.groups)
         group.*field = value;
 }
 
-static void copyFieldOfEachGroup(uint32_t* values, GroupField field, std::span<const MalPgEntry> groups)
+static void copyFieldFromEachPriorityGroup(uint32_t* values, GroupField field, std::span<const MalPgEntry> groups)
 {
     for (const MalPgEntry& group : groups) {
         *values = uint32_t(group.*field);
@@ -45,7 +45,7 @@ struct PresentGroups : MalPgProps {
     // `callersBuffer` is only checked: if it is null, `status` is RM_STATUS_ERROR_NULL_BUFFER, and nothing is read.
     PresentGroups(HBA_NAME port, const void* callersBuffer, const char* title) : MalPgProps{}
     {
-        status = checkRecordAndFindPortTag(port, callersBuffer, tag);
+        status = checkNotNullAndFindPortTag(port, callersBuffer, tag);
         if (status)
             return;
         status = MAL_GetPGProperties(tag, this);
@@ -72,8 +72,8 @@ struct PresentGroups : MalPgProps {
 
 // Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector. For any other
 // number, the function returns `unknownSelectorStatus`, because the exported functions have different statuses for it.
-static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField field, uint32_t* values, uint8_t selector,
-                                    RM_STATUS unknownSelectorStatus)
+static RM_STATUS copyGroupFieldFromSelectedSettings(const PresentGroups& present, GroupField field, uint32_t* values,
+                                                    uint8_t selector, RM_STATUS unknownSelectorStatus)
 {
     if (present.status)
         return present.status;
@@ -85,29 +85,30 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
         return RM_STATUS_ERROR_INVALID_ARG;
     }
     const auto& groups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
-    copyFieldOfEachGroup(values, field, groups);
+    copyFieldFromEachPriorityGroup(values, field, groups);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     const PresentGroups present(port, /* only checked for null */ bitmaps, "Get PGPriority");
-    return copySelectedGroups(present, PRIORITIES, bitmaps, selector,
-                              /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
+    return copyGroupFieldFromSelectedSettings(present, PRIORITIES, bitmaps, selector,
+                                              /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     const PresentGroups present(port, /* only checked for null */ shares, "Get PGBandwidth");
-    return copySelectedGroups(present, BANDWIDTH, shares, selector,
-                              /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
+    return copyGroupFieldFromSelectedSettings(present, BANDWIDTH, shares, selector,
+                                              /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 // Adapters of the second generation always work with two groups, whatever was negotiated. One group has the priorities
 // of the first application, and the other group has all other priorities. This function fills these two groups.
 // `priorities` contains the priorities of the first application. If the service reports no group with exactly these
 // priorities, the function returns false and changes nothing.
-static bool fillGroupsOfSecondGeneration(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
+static bool fillGroupsOfSecondGenerationAdapter(const PresentGroups& present, int32_t priorities,
+                                                CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
@@ -139,7 +140,7 @@ static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& s
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillGroupsOfSecondGeneration()
+    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillGroupsOfSecondGenerationAdapter()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -163,14 +164,14 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
         // RizIsBC2() returns 1 for an adapter of the second generation ("Bandcore 2"). Such an adapter always works
         // with two groups. If the service reports any other number of groups, fill the two real groups instead.
         MalAppTlvProps applications;
-        if (const RM_STATUS failed = readAndLogApplications(present.tag, applications))
+        if (const RM_STATUS failed = readAndLogDcbApplications(present.tag, applications))
             return failed;
         const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-        if (fillGroupsOfSecondGeneration(present, firstPriorities, *groups))
+        if (fillGroupsOfSecondGenerationAdapter(present, firstPriorities, *groups))
             return RM_STATUS_OK;
     }
-    copyFieldOfEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
-    copyFieldOfEachGroup(groups->PriorityMembership, PRIORITIES, selectedGroups);
+    copyFieldFromEachPriorityGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
+    copyFieldFromEachPriorityGroup(groups->PriorityMembership, PRIORITIES, selectedGroups);
     return RM_STATUS_OK;
 }
 
@@ -182,7 +183,7 @@ static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
 // Returns the priorities that must be written for group 15, the group without a bandwidth limit. Returns MAL_UNCHANGED
 // if the port does not have this group.
-static int32_t choosePrioritiesOfUnlimitedGroup(HBA_NAME port, uint32_t wanted)
+static int32_t getPrioritiesIfPortHasUnlimitedGroup(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
@@ -203,13 +204,13 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     // not be written again below.
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
-    setFieldOfAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
+    setFieldOfAllPriorityGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
     const RM_STATUS clearStatus = MAL_SetPGPriorities(present.tag, &cleared);
 
-    setFieldOfEachGroup(wanted, PRIORITIES, bitmaps);
-    setFieldOfAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
+    setFieldOfEachPriorityGroup(wanted, PRIORITIES, bitmaps);
+    setFieldOfAllPriorityGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (setsGroup15)
-        wanted.PG15PriorityMembership = choosePrioritiesOfUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
+        wanted.PG15PriorityMembership = getPrioritiesIfPortHasUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
@@ -244,26 +245,26 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
     // status of this step is ignored: if the old bandwidths are still set and prevent the new ones, the second write
     // returns a failure.
     MalPgAdminProps wanted = present.copyAdminSettings();
-    setFieldOfAllGroups(wanted, BANDWIDTH, 0);
+    setFieldOfAllPriorityGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
-    setFieldOfEachGroup(wanted, BANDWIDTH, shares);
+    setFieldOfEachPriorityGroup(wanted, BANDWIDTH, shares);
     return writeBandwidths(present.tag, wanted);
 }
 
 RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
+    if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t group15Priorities = choosePrioritiesOfUnlimitedGroup(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = getPrioritiesIfPortHasUnlimitedGroup(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups, one group after the other. First
     // clear both. Otherwise the service could refuse a group, because another group still has its priorities or its
     // bandwidth. A failure of this step is only logged.
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);
 
-    setFieldOfEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
-    setFieldOfEachGroup(wanted, PRIORITIES, groups->PriorityMembership);
+    setFieldOfEachPriorityGroup(wanted, BANDWIDTH, groups->Bandwidth);
+    setFieldOfEachPriorityGroup(wanted, PRIORITIES, groups->PriorityMembership);
     wanted.PG15PriorityMembership = group15Priorities;
     printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
     // MAL_SetPGProperties() only writes the flags.

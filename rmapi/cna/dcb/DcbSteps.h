@@ -16,9 +16,9 @@ constexpr RM_CeeSelector CEE_LINK_PARTNER = CEE_THIRD;
 
 // Finds the tag of the port's configuration node. Returns RM_STATUS_ERROR_NULL_BUFFER if `record` is null: the
 // functions of Dcb.h pass the record of their caller, so that they need not check it themselves.
-RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag);
+RM_STATUS checkNotNullAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag);
 
-RM_STATUS readAndLogApplications(int32_t tag, MalAppTlvProps& applications);
+RM_STATUS readAndLogDcbApplications(int32_t tag, MalAppTlvProps& applications);
 
 // Fills the id and the flags of a feature. For the flags of the administrator, `bError` and `bSync` keep their values,
 // because these flags only exist in operational settings.

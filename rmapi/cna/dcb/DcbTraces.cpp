@@ -85,7 +85,7 @@ static void logFlags(const MalDcbOperationalFlags& flags)
 }
 
 template <typename Settings>
-static void logGroups(const Settings& settings)
+static void logFlagsAndPriorityGroups(const Settings& settings)
 {
     logFlags(settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
@@ -100,20 +100,20 @@ void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* grou
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logGroups(groups->admin);
-    logGroups(groups->operational);
+    logFlagsAndPriorityGroups(groups->admin);
+    logFlagsAndPriorityGroups(groups->operational);
 }
 
 // Logs the priority groups that are written to a port.
 void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups)
 {
     if (logHeadingIfTracing(title, status))
-        logGroups(*groups);
+        logFlagsAndPriorityGroups(*groups);
 }
 
 // Logs the flags of the settings, and the first application as an example.
 template <typename Settings>
-static void logFirstApplication(const Settings& settings)
+static void logFlagsAndFirstApplication(const Settings& settings)
 {
     const MalAppTlvEntry* first = settings.entries;
     logFlags(settings.flags);
@@ -127,6 +127,6 @@ void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* 
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logFirstApplication(applications->admin);
-    logFirstApplication(applications->operational);
+    logFlagsAndFirstApplication(applications->admin);
+    logFlagsAndFirstApplication(applications->operational);
 }

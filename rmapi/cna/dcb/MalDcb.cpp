@@ -52,7 +52,7 @@ static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 }
 
 template <typename Flags>
-static RM_STATUS writeAdminFlags(const MalNode& admin, const Flags& flags)
+static RM_STATUS writeDcbFlags(const MalNode& admin, const Flags& flags)
 {
     return writeFlags(admin, MAL_YES_NO, {MEMBERS(&flags, Enabled, Advertise, Willing)});
 }
@@ -79,7 +79,7 @@ RM_STATUS MAL_SetLldpProperties(int32_t port, const MalLldpProps* lldp)
     return writeFlags(findLldpNode(port), ON_OFF, {LLDP_ROWS(lldp)});
 }
 
-static MalNode findPortVarsNode(int32_t port)
+static MalNode findDcbxNode(int32_t port)
 {
     return MalNode(port) / "DCBX" / "DCBXPortVars";
 }
@@ -87,13 +87,13 @@ static MalNode findPortVarsNode(int32_t port)
 RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 {
     // Each member receives the property that has the same name.
-    return readProperties(findPortVarsNode(port), {{MAL_INTEGERS, {MEMBERS(dcbx, MaxVersion, OperatingVersion)}},
-                                                   {MAL_FLAGS, {MEMBERS(dcbx, DCBXMode, DCBXState)}}});
+    return readProperties(findDcbxNode(port), {{MAL_INTEGERS, {MEMBERS(dcbx, MaxVersion, OperatingVersion)}},
+                                               {MAL_FLAGS, {MEMBERS(dcbx, DCBXMode, DCBXState)}}});
 }
 
 RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
 {
-    const MalNode node = findPortVarsNode(port);
+    const MalNode node = findDcbxNode(port);
     if (const RM_STATUS failed = writeFlags(node, {"CEE", "CIN"}, {MEMBERS(dcbx, DCBXMode)}))
         return failed;
     return writeFlags(node, ON_OFF, {MEMBERS(dcbx, DCBXState)});
@@ -136,7 +136,7 @@ RM_STATUS MAL_SetPfcProperties(int32_t port, const MalPriorityFlowProps* pfc)
     if (pfc->admin.PriorityBitMap != MAL_UNCHANGED)
         if (const RM_STATUS failed = nodes.admin.set("PriorityBitMap", formatHexWithPrefix(pfc->admin.PriorityBitMap)))
             return failed;
-    return writeAdminFlags(nodes.admin, pfc->admin.flags);
+    return writeDcbFlags(nodes.admin, pfc->admin.flags);
 }
 
 // ---- Priority groups
@@ -155,7 +155,7 @@ RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operatio
 
 // Returns how many groups the port supports, or `defaultCount` if this cannot be read. If the service returns 0, the
 // port supports all eight groups.
-static int32_t readGroupCount(const MalNode& setting, int32_t defaultCount)
+static int32_t readPriorityGroupCountOrDefault(const MalNode& setting, int32_t defaultCount)
 {
     int32_t count = 0;
     if (readProperties(setting, {{MAL_INTEGERS, {{"NumPGSupported", count}}}}))
@@ -168,7 +168,7 @@ static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = readProperties(setting.findNumberedChild(GROUP, i),
+        status = readProperties(setting.findChildByNumber(GROUP, i),
                                 {{MAL_INTEGERS, {MEMBERS(&values.groups[i], Bandwidth)}},
                                  {MAL_HEX, {MEMBERS(&values.groups[i], PriorityMembership)}}});
     return status;
@@ -194,8 +194,8 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
         return nodes.status();
     // If the number of groups cannot be read, callers receive 0 (unknown) for the operational settings, and 8 (all
     // groups) for the settings of the administrator.
-    groups->operational.NumPGSupported = readGroupCount(nodes.operational, /* defaultCount */ 0);
-    groups->admin.NumPGSupported = readGroupCount(nodes.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
+    groups->operational.NumPGSupported = readPriorityGroupCountOrDefault(nodes.operational, /* defaultCount */ 0);
+    groups->admin.NumPGSupported = readPriorityGroupCountOrDefault(nodes.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
     if (const RM_STATUS failed = readGroups(nodes.admin, groups->admin))
         return failed;
     if (const RM_STATUS failed = readGroups(nodes.operational, groups->operational))
@@ -209,12 +209,12 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
 RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
 {
     const FeatureNodes nodes = findPriorityGroupNodes(port);
-    return nodes.status() ? nodes.status() : writeAdminFlags(nodes.admin, groups->flags);
+    return nodes.status() ? nodes.status() : writeDcbFlags(nodes.admin, groups->flags);
 }
 
 // If `value` is MAL_UNCHANGED, replaces it by the present value of the property.
-static RM_STATUS replaceUnchangedByPresentValue(const MalNode& group, MalPropertyKind kind, const char* property,
-                                                int32_t& value)
+static RM_STATUS readPresentValueIfUnchanged(const MalNode& group, MalPropertyKind kind, const char* property,
+                                             int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
@@ -227,9 +227,9 @@ static RM_STATUS replaceUnchangedByPresentValue(const MalNode& group, MalPropert
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
     if (const RM_STATUS failed =
-            replaceUnchangedByPresentValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
+            readPresentValueIfUnchanged(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
         return failed;
-    if (const RM_STATUS failed = replaceUnchangedByPresentValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
+    if (const RM_STATUS failed = readPresentValueIfUnchanged(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
     return MalAction(group, "ConfigurePGSettings")
         .run({formatHexWithPrefix(entry.PriorityMembership), entry.Bandwidth});
@@ -241,7 +241,7 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const FeatureNodes nodes = findPriorityGroupNodes(port);
     RM_STATUS status = nodes.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = writeGroup(nodes.admin.findNumberedChild(GROUP, i), groups->groups[i]);
+        status = writeGroup(nodes.admin.findChildByNumber(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = nodes.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -305,7 +305,7 @@ RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
 {
     const QcnNodes nodes(port);
-    return nodes.status() ? nodes.status() : writeAdminFlags(nodes.admin, qcn->admin);
+    return nodes.status() ? nodes.status() : writeDcbFlags(nodes.admin, qcn->admin);
 }
 
 // ---- Applications
@@ -322,7 +322,7 @@ static RM_STATUS readApplications(const MalNode& setting, Values& values)
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
-        const MalNode node = setting.findNumberedChild(APPLICATION, i);
+        const MalNode node = setting.findChildByNumber(APPLICATION, i);
         if (node.status())
             break;  // the port has no further applications
         status = readProperties(
@@ -355,7 +355,7 @@ RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 
 // Returns RM_STATUS_ERROR_MAL if the port still has an application. The function lists the child nodes, and does not
 // search for "ApplicationTLV0", because this search could also fail for another reason.
-static RM_STATUS checkAllApplicationsDeleted(const MalNode& setting)
+static RM_STATUS checkPortHasNoDcbApplications(const MalNode& setting)
 {
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = setting.listChildTags(APPLICATION, tags))
@@ -381,7 +381,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
     // Begin with the last application, so that a deletion cannot change the indexes of the others.
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
         remove.run({index}, {.keepServiceStatus = true});  // ignore the status: not every index has an application
-    return checkAllApplicationsDeleted(setting);
+    return checkPortHasNoDcbApplications(setting);
 }
 
 RM_STATUS MAL_GetTlvProperties()

@@ -62,7 +62,7 @@ RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* 
 
 RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 {
-    return readLogicalLink(MalNode(function) / "Network" / "NICConfiguration", link);
+    return readLogicalLinkState(MalNode(function) / "Network" / "NICConfiguration", link);
 }
 
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
@@ -94,7 +94,7 @@ RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table
 
 // Refreshes the ARP table, and then finds an action that changes it. The refresh is necessary because the adapter also
 // adds entries itself, and the management service does not notice them.
-static MalAction refreshAndFindArpAction(int32_t function, const char* name)
+static MalAction refreshArpTableAndFindAction(int32_t function, const char* name)
 {
     const MalNode table = findTcpIpNode(function) / "ARPTable";
     const RM_STATUS refreshed = MalAction(table, "RefreshARPTableEntry").run();
@@ -105,14 +105,14 @@ RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
     // If one of the addresses is missing (all its bits are 0, or all are 1), require() makes run() fail without a call
     // to the service.
-    return refreshAndFindArpAction(function, "AddARPTableEntry")
+    return refreshArpTableAndFindAction(function, "AddARPTableEntry")
         .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
         .run({formatIpv4Address(entry->IPAddress), formatMacAddress(entry->MACAddress)});
 }
 
 RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
 {
-    return refreshAndFindArpAction(function, "DeleteARPTableEntry").runWithChildNumber(ARP_ENTRY, entry);
+    return refreshArpTableAndFindAction(function, "DeleteARPTableEntry").runWithChildNumber(ARP_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshArpTable()

@@ -40,9 +40,9 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 // ---- DHCP
 
 // Checks whether a DHCP server has assigned an address. The action "DHCPEnable" succeeds even if no DHCP server
-// replies, but then the service records the code NO_ADDRESS_ASSIGNED. Call checkDhcpAddress() directly after this
-// action, because a later call can replace the code.
-static RM_STATUS checkDhcpAddress()
+// replies, but then the service records the code NO_ADDRESS_ASSIGNED. Call checkDhcpHasAssignedAddress() directly after
+// this action, because a later call can replace the code.
+static RM_STATUS checkDhcpHasAssignedAddress()
 {
     constexpr int32_t NO_ADDRESS_ASSIGNED = 33;
     return readMalLastStatus().hasCode(NO_ADDRESS_ASSIGNED) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
@@ -62,7 +62,7 @@ RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
     if (disable.run() != RM_STATUS_OK)
         return RM_STATUS_OK;  // DHCP is still enabled, and the function keeps its present address
     if (enable.run() == RM_STATUS_OK)
-        return checkDhcpAddress();
+        return checkDhcpHasAssignedAddress();
     return enable.run();  // try once more, because DHCP would otherwise remain disabled
 }
 
@@ -83,9 +83,10 @@ public:
     {
         if (m_ipv6.status())
             return m_ipv6.status();
-        for (const auto step : {&TcpIpChange::changeVlan, &TcpIpChange::changeDhcp, &TcpIpChange::changeGateway,
-                                &TcpIpChange::changeAddress, &TcpIpChange::writeIpv6AutoAssignment,
-                                &TcpIpChange::changeIpv6Gateway, &TcpIpChange::changeIpv6Addresses})
+        for (const auto step :
+             {&TcpIpChange::changeVlan, &TcpIpChange::enableOrDisableDhcp, &TcpIpChange::changeGateway,
+              &TcpIpChange::writeIpv4AddressAndMask, &TcpIpChange::enableOrDisableIpv6AutoAssignment,
+              &TcpIpChange::changeIpv6Gateway, &TcpIpChange::changeIpv6Addresses})
             if (const RM_STATUS failed = (this->*step)())
                 return failed;
         // For this call, RM_STATUS_ERROR_BAD_PARAMETER_NAME means "no change was requested" (see MalNetwork.h).
@@ -98,11 +99,11 @@ private:
     RM_STATUS changeVlan() { return m_wanted.VLANEnabled ? configureVlan() : disableVlan(); }
     RM_STATUS configureVlan();
     RM_STATUS disableVlan();
-    RM_STATUS runVlanAction(const char* action, const MalArguments& arguments);
-    RM_STATUS changeDhcp();
+    RM_STATUS runVlanActionAndRenewDhcpAddress(const char* action, const MalArguments& arguments);
+    RM_STATUS enableOrDisableDhcp();
     RM_STATUS changeGateway();
-    RM_STATUS changeAddress();
-    RM_STATUS writeIpv6AutoAssignment();
+    RM_STATUS writeIpv4AddressAndMask();
+    RM_STATUS enableOrDisableIpv6AutoAssignment();
     RM_STATUS changeIpv6Gateway();
     RM_STATUS changeIpv6Addresses();
 
@@ -125,8 +126,8 @@ struct ActionValue {
 
 // Appends one text for each value to `arguments`: the new text if the caller wants to change the value, and otherwise
 // the present text, which is read from `node`.
-RM_STATUS appendNewOrPresentTexts(const MalNode& node, std::initializer_list<ActionValue> values,
-                                  MalArguments& arguments)
+RM_STATUS appendValuesAndReadMissingOnes(const MalNode& node, std::initializer_list<ActionValue> values,
+                                         MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
         if (value.isGiven) {
@@ -163,8 +164,8 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
 // Changes the VLAN. If DHCP is enabled, the present address comes from a DHCP server in the old VLAN, and is not valid
 // in the new VLAN. Therefore Int_MAL_ToggleDHCP() disables DHCP and enables it again, which makes the iSCSI function
 // request a new address. It does nothing if DHCP is disabled. This step is not needed if the caller also changes DHCP,
-// because changeDhcp() runs next.
-RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
+// because enableOrDisableDhcp() runs next.
+RM_STATUS TcpIpChange::runVlanActionAndRenewDhcpAddress(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);
     if (status || m_wanted.DHCPEnabled != MAL_UNCHANGED)
@@ -187,9 +188,9 @@ RM_STATUS TcpIpChange::configureVlan()
     if (!id.isGiven && !priority.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendNewOrPresentTexts(m_tcpIp, {id, priority}, arguments))
+    if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {id, priority}, arguments))
         return failed;
-    return runVlanAction("ConfigureVLAN", arguments);
+    return runVlanActionAndRenewDhcpAddress("ConfigureVLAN", arguments);
 }
 
 RM_STATUS TcpIpChange::disableVlan()
@@ -197,10 +198,10 @@ RM_STATUS TcpIpChange::disableVlan()
     std::string enabled;
     const RM_STATUS status = m_tcpIp.get("VLANEnabled", enabled);
     // Do nothing if the VLAN is already disabled. If its state cannot be read, `status` is this failure.
-    return enabled == "True" ? runVlanAction("VLANDisable", {}) : status;
+    return enabled == "True" ? runVlanActionAndRenewDhcpAddress("VLANDisable", {}) : status;
 }
 
-RM_STATUS TcpIpChange::changeDhcp()
+RM_STATUS TcpIpChange::enableOrDisableDhcp()
 {
     switch (m_wanted.DHCPEnabled) {
         case MAL_UNCHANGED:
@@ -210,7 +211,7 @@ RM_STATUS TcpIpChange::changeDhcp()
         case MAL_ENABLED:
             if (const RM_STATUS failed = runAction(m_tcpIp, "DHCPEnable"))
                 return failed;
-            return checkDhcpAddress();
+            return checkDhcpHasAssignedAddress();
         default:
             return RM_STATUS_ERROR_PARAM_VALUE;
     }
@@ -227,7 +228,7 @@ RM_STATUS TcpIpChange::changeGateway()
     return RM_STATUS_OK;
 }
 
-RM_STATUS TcpIpChange::changeAddress()
+RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
 {
     // The action always sets the address and the mask. If the caller only changes one of them, and the function does
     // not have the other one yet ("0.0.0.0"), the action receives one of these defaults. The address is a link-local
@@ -245,7 +246,7 @@ RM_STATUS TcpIpChange::changeAddress()
     if (!address.isGiven && !mask.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendNewOrPresentTexts(m_tcpIp, {address, mask}, arguments))
+    if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {address, mask}, arguments))
         return failed;
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
@@ -253,7 +254,7 @@ RM_STATUS TcpIpChange::changeAddress()
 // Selects whether IPv6 addresses are assigned automatically. AutoAssign has no value for "do not change", so this step
 // writes the setting in each call. If the step also set m_hasChange, apply() could no longer report that the caller has
 // requested no change.
-RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
+RM_STATUS TcpIpChange::enableOrDisableIpv6AutoAssignment()
 {
     if (!m_wanted.Ipv6Available)
         return RM_STATUS_OK;
@@ -286,7 +287,7 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     // Write all three addresses, even if the caller changes only one. The other ones are written with their present
     // values. The first argument of the action is the index of the address.
     MalArguments addresses;
-    RM_STATUS status = appendNewOrPresentTexts(m_ipv6, {linkLocal, routable1, routable2}, addresses);
+    RM_STATUS status = appendValuesAndReadMissingOnes(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;

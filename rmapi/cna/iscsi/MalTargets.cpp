@@ -4,7 +4,7 @@
 
 #include "rmapi/cna/mal/MalActions.h"
 
-static MalNode findDiscoveryNode(int32_t initiator)
+static MalNode findTargetDiscoveryNode(int32_t initiator)
 {
     return MalNode(initiator) / "Discovery";
 }
@@ -38,7 +38,7 @@ RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendT
     if (*count < MIN_CAPACITY)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed = findDiscoveryNode(initiator).listChildTags(
+    if (const RM_STATUS failed = findTargetDiscoveryNode(initiator).listChildTags(
             "SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
         return failed;
     *count = uint32_t(tags.size());
@@ -61,7 +61,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
 {
     constexpr int32_t PORTAL_EXISTS = 22;  // recorded by the service if the initiator already has this portal
     // The address is missing if all its bits are 0, or all are 1. Then require() makes run() fail.
-    return MalAction(findDiscoveryNode(initiator), "AddSendTargetPortal")
+    return MalAction(findTargetDiscoveryNode(initiator), "AddSendTargetPortal")
         .require(isAddressGiven(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
         .run({formatIpAddress(request->address, request->flags), request->PortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
@@ -69,7 +69,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
 
 RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal)
 {
-    return MalAction(findDiscoveryNode(initiator), "DeleteSendTargetPortal")
+    return MalAction(findTargetDiscoveryNode(initiator), "DeleteSendTargetPortal")
         .runWithChildNumber("SendTargetPortal", portal);
 }
 
@@ -80,7 +80,7 @@ RM_STATUS MAL_DiscoverTargets(int32_t node)
 
 RM_STATUS MAL_RefreshTargets(int32_t initiator)
 {
-    return MalAction(findDiscoveryNode(initiator), "RefreshAvailableTargets").run();
+    return MalAction(findTargetDiscoveryNode(initiator), "RefreshAvailableTargets").run();
 }
 
 // ---- Targets

@@ -140,10 +140,10 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
     // says this about an IPv4 address. It counts as missing if its bits are all 0 or all 1.
     const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
-        .run({argumentIfGiven(hasAddress, formatIpAddress(request->address, request->flags)),
-              argumentIfGiven(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
-              argumentIfGiven(request->name[0], copyFieldText(request->name)),
-              argumentIfGiven(request->value != MAL_NOT_GIVEN, request->value), "False"},
+        .run({omitArgumentUnless(hasAddress, formatIpAddress(request->address, request->flags)),
+              omitArgumentUnless(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
+              omitArgumentUnless(request->name[0], copyFieldText(request->name)),
+              omitArgumentUnless(request->value != MAL_NOT_GIVEN, request->value), "False"},
              {.codes = {{AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
                         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION}},
               .fallbackStatus = RM_STATUS_ERROR_MAL,

@@ -88,7 +88,7 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
 
 // Changes the names of the destinations to upper case. Returns the number of valid destinations at the start of the
 // list, or 0 if the module has no name or a wrong mask.
-static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int maskMode)
+static uint32_t upperCaseAndCountLogDestinations(EventLogModuleConfig& module, int maskMode)
 {
     constexpr uint32_t ALL_PORTS = 0xF;
     const auto isValidMask = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
@@ -114,7 +114,7 @@ static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int 
 // destinations to upper case.
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
-    *valid = normalizeAndCountDestinations(*module, maskMode) > 0;
+    *valid = upperCaseAndCountLogDestinations(*module, maskMode) > 0;
     return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
@@ -136,7 +136,7 @@ struct Configuration {
 }  // namespace
 
 // Converts a list of names, such as "UART,RAM", to the bits of RM_EVENTLOG_CONFIG_ALL::destinations.
-static uint32_t parseDestinations(const char* supportedModes)
+static uint32_t parseLogDestinations(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     uint32_t destinations = 0;
@@ -161,7 +161,7 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
     config->LogEntrySize = uint32_t(data.LogEntrySize);
     config->modeCount = data.modeCount;
     config->moduleCount = data.moduleCount;
-    config->destinations = parseDestinations(data.SupportedModes);
+    config->destinations = parseLogDestinations(data.SupportedModes);
     copyText(config->LoggingType, data.LoggingType);
     for (uint32_t i = 0; i < data.moduleCount; ++i)
         if (const RM_STATUS failed = Dmp_CopyFromMal_ConfigDataModule(maskMode, &config->modules[i], &data.modules[i]))
@@ -172,7 +172,7 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
     // The caller also receives the names in upper case, so this changes the caller's record.
-    const uint32_t validCount = module ? normalizeAndCountDestinations(*module, maskMode) : 0;
+    const uint32_t validCount = module ? upperCaseAndCountLogDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     // Clear the destinations after the last valid one, so that they are not written. The caller's record keeps them.

@@ -33,7 +33,7 @@ void setMalService(const MalService* service)
     currentService = service ? service : &NO_SERVICE;
 }
 
-static const MalService& getService()
+static const MalService& getMalService()
 {
     return *currentService;
 }
@@ -169,24 +169,24 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 
 // Converts the status of a search for nodes. Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is
 // busy. After a failure, also writes the service's last code and text to the trace.
-static RM_STATUS traceFailureDetailsAndConvertSearchStatus(uint32_t status)
+static RM_STATUS traceFailureAndConvertNodeSearchStatus(uint32_t status)
 {
     // MAL_ProcessDIZAStatus() writes the trace, and returns `status` unchanged.
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
 
 // Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and `failure` on other failures.
-static RM_STATUS convertServiceStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+static RM_STATUS convertServiceStatusToRmStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
 {
     if (status == MAL_ADAPTER_BUSY)
         return RM_STATUS_ERROR_HBA_BUSY;
     return status == MAL_SUCCESS ? RM_STATUS_OK : failure;
 }
 
-// Like convertServiceStatus(), but also writes the service's last code and text to the trace after a failure.
-static RM_STATUS traceFailureDetailsAndConvert(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+// Like convertServiceStatusToRmStatus(), but also writes the service's last code and text to the trace after a failure.
+static RM_STATUS traceFailureAndConvertToRmStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
 {
-    return convertServiceStatus(MAL_ProcessDIZAStatus(status), failure);
+    return convertServiceStatusToRmStatus(MAL_ProcessDIZAStatus(status), failure);
 }
 
 // ---- Nodes, properties and actions
@@ -195,13 +195,13 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
 {
     Trace trace;
     trace.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
-    const uint32_t status = getService().findNodeTag(parent, name, tag, kind);
+    const uint32_t status = getMalService().findNodeTag(parent, name, tag, kind);
     if (status == MAL_SUCCESS) {
         secretTags.rememberTagIfSecret(*tag, name);
         trace.add("tag=%d\n", *tag);
     }
     trace.finish(status);
-    return traceFailureDetailsAndConvertSearchStatus(status);
+    return traceFailureAndConvertNodeSearchStatus(status);
 }
 
 // Lists the numbers of the child nodes that exist. For example, 0 and 4 are the valid instances of the type "LUN" if
@@ -210,22 +210,22 @@ RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* in
 {
     Trace trace;
     trace.add("get_valid_inst:   parent=%d, name=%s:  ", parent, type);
-    const uint32_t status = getService().listInstances(parent, type, instances, count);
+    const uint32_t status = getMalService().listInstances(parent, type, instances, count);
     if (status == MAL_SUCCESS)
         trace.add("count=%d\n", int(*count));
     trace.finish(status);
-    return traceFailureDetailsAndConvertSearchStatus(status);
+    return traceFailureAndConvertNodeSearchStatus(status);
 }
 
 RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size)
 {
     Trace trace;
     trace.add("get_property_val: parent=%d, tag=%d:  ", parent, property);
-    const uint32_t status = getService().getProperty(parent, property, value, size);
+    const uint32_t status = getMalService().getProperty(parent, property, value, size);
     if (status == MAL_SUCCESS)
         trace.add("val=").addText(value, size, secretTags.getHiddenPartsMask(property)).add("\n");
     trace.finish(status);
-    return traceFailureDetailsAndConvert(status);
+    return traceFailureAndConvertToRmStatus(status);
 }
 
 RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length)
@@ -234,9 +234,9 @@ RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* val
     trace.add("set_property_val: parent=%d, tag=%d, val=", parent, property)
         .addText(value, length, secretTags.getHiddenPartsMask(property))
         .add(", len=%d:  ", int(length));
-    const uint32_t status = getService().setProperty(parent, property, value, length);
+    const uint32_t status = getMalService().setProperty(parent, property, value, length);
     trace.finish(status, "OK\n");
-    return traceFailureDetailsAndConvert(status);
+    return traceFailureAndConvertToRmStatus(status);
 }
 
 // Makes the service read the properties of a node from the adapter again. "Group" is another word for a node.
@@ -244,9 +244,9 @@ RM_STATUS MAL_refresh_group(int32_t node)
 {
     Trace trace;
     trace.add("refresh_group:    group=%d: ", node);
-    const uint32_t status = getService().refreshGroup(node);
+    const uint32_t status = getMalService().refreshGroup(node);
     trace.finish(status, "OK\n");
-    return traceFailureDetailsAndConvert(status);
+    return traceFailureAndConvertToRmStatus(status);
 }
 
 RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
@@ -254,9 +254,9 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
 {
     Trace trace;
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
-    const uint32_t status = getService().doAction(parent, action, params, result);
+    const uint32_t status = getMalService().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
-    return traceFailureDetailsAndConvert(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
+    return traceFailureAndConvertToRmStatus(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
 }
 
 // Runs an action, and then reads the code and the text that the service has recorded for this action ("with status").
@@ -266,10 +266,10 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
 {
     Trace trace;
     trace.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
-    const uint32_t actionStatus = getService().doAction(parent, action, params, result);
+    const uint32_t actionStatus = getMalService().doAction(parent, action, params, result);
     trace.add("  DIZA_do_action: ").finish(actionStatus, "OK\n");
 
-    const uint32_t fetchStatus = getService().getLastStatus(code, text);
+    const uint32_t fetchStatus = getMalService().getLastStatus(code, text);
     if (fetchStatus != MAL_SUCCESS)
         *code = MAL_NO_CODE;
     Trace fetchTrace;
@@ -281,7 +281,8 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
     if (fetchStatus == MAL_SUCCESS)
         fetchTrace.addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false);
     fetchTrace.add("\n").write();
-    return convertServiceStatus(actionStatus, /* failure */ actionStatus);  // keeps the service's own failed status
+    return convertServiceStatusToRmStatus(actionStatus,
+                                          /* failure */ actionStatus);  // keeps the service's own failed status
 }
 
 // This function must not call MAL_ProcessDIZAStatus(), because MAL_ProcessDIZAStatus() calls MAL_get_last_status().
@@ -289,7 +290,7 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace trace;
     trace.add("get_last_status: ");
-    const uint32_t status = getService().getLastStatus(code, text);
+    const uint32_t status = getMalService().getLastStatus(code, text);
     if (status == MAL_SUCCESS)
         trace.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false).add("\n");
     trace.finish(status);
@@ -299,9 +300,9 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 // Reads the names of an action's parameters.
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
-    const uint32_t status = getService().describeAction(parent, action, &description);
+    const uint32_t status = getMalService().describeAction(parent, action, &description);
     const bool hasNoService = status == MAL_VERSION_MISMATCH;  // reportNoService() returns this status
-    return traceFailureDetailsAndConvert(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+    return traceFailureAndConvertToRmStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 
 // ---- Start and stop the service; the mutex for callers outside the library
@@ -322,10 +323,10 @@ static RM_STATUS readVersion(const char* property, Version& version)
 
 RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
 {
-    const uint32_t status = getService().init();
+    const uint32_t status = getMalService().init();
     Trace().add("MAL_DIZA_init:\n").addResult(status, "DIZA_init").write();
     if (status != MAL_SUCCESS)
-        return convertServiceStatus(status);
+        return convertServiceStatusToRmStatus(status);
 
     // Read both versions before one of them is written to the buffers of the caller.
     Version readServiceVersion{}, readHierarchyVersion{};
@@ -341,7 +342,7 @@ RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
 RM_STATUS MAL_DIZA_Exit()
 {
     Trace().add("MAL_DIZA_exit:\n").write();
-    const uint32_t status = getService().exit();
+    const uint32_t status = getMalService().exit();
     Trace().addResult(status, "DIZA_exit").write();
     return status == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

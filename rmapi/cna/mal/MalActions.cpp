@@ -67,7 +67,7 @@ RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t
     return MAL_do_action_with_status(m_owner, m_action.tag(), &params, &result, &code, text);
 }
 
-RM_STATUS MalAction::runAndReadText(const MalArguments& arguments, std::string& text) const
+RM_STATUS MalAction::runAndReadResultText(const MalArguments& arguments, std::string& text) const
 {
     if (const RM_STATUS failed = run(arguments))
         return failed;

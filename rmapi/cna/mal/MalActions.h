@@ -33,7 +33,7 @@ inline MalArgument omittedArgument()
     return MalArgument();
 }
 
-inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
+inline MalArgument omitArgumentUnless(bool isGiven, const MalArgument& argument)
 {
     return isGiven ? argument : omittedArgument();
 }
@@ -88,7 +88,7 @@ public:
     // MAL_do_action_with_status() does.
     RM_STATUS runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const;
     // Runs an action whose result is a text. The service returns this text in place of a description of the status.
-    RM_STATUS runAndReadText(const MalArguments& arguments, std::string& text) const;
+    RM_STATUS runAndReadResultText(const MalArguments& arguments, std::string& text) const;
     // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for the node
     // "LUN4". The caller passes the type "LUN" and the tag of this node, and the function finds the number. Returns
     // RM_STATUS_ERROR_PARAM_VALUE if the owner has no child node with this type and tag.

@@ -95,7 +95,7 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
     // Before the first entry is read, the service must read the log from the controller again.
     if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
         return failed;
-    return readProperties(log.findNumberedChild("EventLogEntry", index),
+    return readProperties(log.findChildByNumber("EventLogEntry", index),
                           {{MAL_TEXTS, {MEMBERS(entry, Severity, Description)}},
                            {MAL_INTEGERS, {MEMBERS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
 }

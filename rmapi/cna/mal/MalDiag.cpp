@@ -51,7 +51,7 @@ static std::string getTestPattern(const DIZA_DiagCtl& control)
     return copyFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
 
-static RM_STATUS readAndAddCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)
+static RM_STATUS readCompletedCyclesAndAddToTotal(const MalNode& diagnostics, DIZA_DiagCtl& control)
 {
     uint32_t completed = 0;
     const RM_STATUS status = readProperties(diagnostics, {{MAL_INTEGERS, {{"TotalCompleteCycles", completed}}}});
@@ -65,7 +65,7 @@ RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* contr
     const MalAction test(diagnostics, "HostToDDRDMATest");
     if (const RM_STATUS failed = test.run({getTestPattern(*control), int32_t(control->ByteCount), int32_t(cycles)}))
         return failed;
-    return readAndAddCompletedCycles(diagnostics, *control);
+    return readCompletedCyclesAndAddToTotal(diagnostics, *control);
 }
 
 // Runs some cycles of a network loopback test ("NW"). RunNUVINWLoopbackTest() runs the complete test: it calls this
@@ -89,7 +89,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
     const RM_STATUS exitStatus = MAL_ExitLoopbackMode(controller, port, port);
     if (status || exitStatus)
         return status ? status : exitStatus;
-    return readAndAddCompletedCycles(diagnostics, *control);
+    return readCompletedCyclesAndAddToTotal(diagnostics, *control);
 }
 
 // ---- All cycles

@@ -27,7 +27,7 @@ RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
                                  {MAL_INTEGERS, {MEMBERS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
 }
 
-RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE])
+RM_STATUS readLogicalLinkState(const MalNode& node, char link[MAL_TEXT_SIZE])
 {
     std::string text;
     const RM_STATUS status = node.get("LogicalLinkStatus", text);
@@ -37,7 +37,7 @@ RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE])
 
 RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 {
-    return readLogicalLink(MalNode(function), link);
+    return readLogicalLinkState(MalNode(function), link);
 }
 
 RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES])
@@ -46,9 +46,9 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
     const MalAction dump(MalNode(function) / "PCI", action);
     for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK_SIZE) {
         std::string text;
-        if (const RM_STATUS failed = dump.runAndReadText({offset, BLOCK_SIZE}, text))
+        if (const RM_STATUS failed = dump.runAndReadResultText({offset, BLOCK_SIZE}, text))
             return failed;
-        malParseHexNumbers(text, bytes + offset, BLOCK_SIZE);
+        parseHexNumberList(text, bytes + offset, BLOCK_SIZE);
     }
     return RM_STATUS_OK;
 }

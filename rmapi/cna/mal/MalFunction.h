@@ -40,7 +40,7 @@ RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_S
 RM_API RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES]);
 
 // Reads the property "LogicalLinkStatus" of a node. If this fails, `link` is "n/a".
-RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE]);
+RM_STATUS readLogicalLinkState(const MalNode& node, char link[MAL_TEXT_SIZE]);
 // Reads the current and the permanent MAC address of a node. If only the current address can be read, `permanent` also
 // receives it. Returns RM_STATUS_OK in this case.
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6]);

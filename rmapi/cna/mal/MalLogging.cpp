@@ -16,13 +16,13 @@ static MalNode findLoggingNode(int32_t controller)
 // ---- Read
 
 // Reads the log settings of one module of the firmware.
-static RM_STATUS readLogModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
+static RM_STATUS readLogSettingsFromNode(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
 {
     constexpr uint32_t ALL_PORTS = 0xF, ALL_FUNCTIONS = 0xFF;
     RM_STATUS status = readProperties(node, {{MAL_TEXTS, {MEMBERS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status = readProperties(node.findNumberedChild(MODE_TYPE, i),
+        status = readProperties(node.findChildByNumber(MODE_TYPE, i),
                                 {{MAL_TEXTS, {MEMBERS(mode, Mode)}},
                                  {MAL_INTEGERS, {MEMBERS(mode, TraceLevel)}},
                                  {MAL_HEX, {MEMBERS(mode, PortMask, PCIFunctionMask)}}});
@@ -48,7 +48,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
     data->moduleCount = std::min(uint32_t(modules.size()), MAL_MAX_LOG_MODULES);
     data->modeCount = modes.empty() ? 0 : std::min(uint32_t(std::ranges::count(modes, ',')) + 1, MAL_MAX_LOG_MODES);
     for (uint32_t i = 0; i < data->moduleCount; ++i)
-        if (const RM_STATUS failed = readLogModule(MalNode(modules[i]), data->modeCount, &data->modules[i]))
+        if (const RM_STATUS failed = readLogSettingsFromNode(MalNode(modules[i]), data->modeCount, &data->modules[i]))
             return failed;
     return RM_STATUS_OK;
 }
@@ -57,7 +57,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 
 static constexpr uint32_t WRITABLE_MODES = 2;  // only the first two modes of a module can be changed
 
-static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
+static RM_STATUS writeLogModeSettings(const MalNode& node, const MalExtFatMode& mode)
 {
     const struct {
         const char* name;
@@ -77,12 +77,12 @@ static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
 static RM_STATUS findAndWriteLogMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
-        const MalNode node = module.findNumberedChild(MODE_TYPE, i);
+        const MalNode node = module.findChildByNumber(MODE_TYPE, i);
         std::string name;
         if (const RM_STATUS failed = node.get("Mode", name))
             return failed;
         if (name == copyFieldText(mode.Mode))
-            return writeLogMode(node, mode);
+            return writeLogModeSettings(node, mode);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
 }
@@ -136,7 +136,7 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     if (retrieve.status())
         return retrieve.status();
     // Ignore the status of the action, because the recorded code says more. `keepServiceStatus` has no effect here.
-    retrieve.run({path, argumentIfGiven(reason && *reason, reason)}, {.keepServiceStatus = true});
+    retrieve.run({path, omitArgumentUnless(reason && *reason, reason)}, {.keepServiceStatus = true});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;
 }

@@ -137,7 +137,7 @@ RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
     if (capacity < numbers.size())
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readMacAddress(nic.findNumberedChild(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
+        status = readMacAddress(nic.findChildByNumber(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
     if (status != RM_STATUS_OK)
         list->count = 0;
     return status;
@@ -151,7 +151,7 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     if (const RM_STATUS failed = nic.listChildNumbers(VIRTUAL_FUNCTION, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode function = nic.findNumberedChild(VIRTUAL_FUNCTION, number);
+        const MalNode function = nic.findChildByNumber(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
         // readMacAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0,
         // and isNewMacAddress() returns false.

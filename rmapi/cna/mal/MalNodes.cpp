@@ -16,7 +16,7 @@ MalNode MalNode::find(const char* name, MalLookup kind) const
 }
 
 // Finds a numbered child node, for example "LUN4".
-MalNode MalNode::findNumberedChild(const char* type, uint32_t number) const
+MalNode MalNode::findChildByNumber(const char* type, uint32_t number) const
 {
     return *this / (type + std::to_string(number)).c_str();
 }
@@ -90,7 +90,7 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
         return failed;
     numbers.resize(std::min(numbers.size(), maxCount));
     for (const uint32_t number : numbers) {
-        const MalNode child = findNumberedChild(type, number);
+        const MalNode child = findChildByNumber(type, number);
         if (child.m_status)
             return child.m_status;
         tags.push_back(child.m_tag);
@@ -101,7 +101,7 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
 // ---- Lists of nodes
 
 namespace {
-// Describes which nodes listNodeTags() lists.
+// Describes which nodes listTagsOfChildNodes() lists.
 struct ListedNodes {
     const char* type;                              // null if the caller has passed an unknown kind
     std::initializer_list<const char*> path = {};  // the names of the nodes between `parent` and the listed nodes
@@ -109,7 +109,7 @@ struct ListedNodes {
 };
 }  // namespace
 
-static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_t* count, uint32_t* tags)
+static RM_STATUS listTagsOfChildNodes(int32_t parent, const ListedNodes& listed, uint32_t* count, uint32_t* tags)
 {
     if (*count < MAL_MAX_INSTANCES)
         return RM_STATUS_ERROR_SMALL_BUFFER;
@@ -129,7 +129,7 @@ static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_
     *count = std::min(*count, capacity);  // never read after the end of `tags`, even if the service reports more nodes
     // `tags` contains the numbers of the nodes now. Replace each number by the tag of its node.
     for (uint32_t& numberOrTag : std::span(tags, *count)) {
-        const MalNode child = node.findNumberedChild(listed.type, numberOrTag);
+        const MalNode child = node.findChildByNumber(listed.type, numberOrTag);
         if (child.status())
             return child.status();
         numberOrTag = uint32_t(child.tag());
@@ -138,7 +138,7 @@ static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_
 }
 
 // Returns null if there is no type with this index.
-static const char* chooseNodeType(int index, std::initializer_list<const char*> types)
+static const char* findNodeTypeByIndex(int index, std::initializer_list<const char*> types)
 {
     return size_t(index) < types.size() ? types.begin()[index] : nullptr;
 }
@@ -146,62 +146,63 @@ static const char* chooseNodeType(int index, std::initializer_list<const char*> 
 // "Bandcore" is the service's name for a controller.
 RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(MAL_ROOT, {"Bandcore"}, count, tags);
+    return listTagsOfChildNodes(MAL_ROOT, {"Bandcore"}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
 {
     // MalFunctionKind numbers the types in this order.
-    const char* type =
-        chooseNodeType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
-    return listNodeTags(parent, {type}, count, tags);
+    const char* type = findNodeTypeByIndex(
+        kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
+    return listTagsOfChildNodes(parent, {type}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(initiator, {"Target"}, count, tags);
+    return listTagsOfChildNodes(initiator, {"Target"}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
 {
     // MalTargetPart numbers the types in this order.
-    return listNodeTags(target, {chooseNodeType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
+    return listTagsOfChildNodes(target, {findNodeTypeByIndex(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(initiator, {.type = "SendTargetPortal", .path = {"Discovery"}}, count, tags);
+    return listTagsOfChildNodes(initiator, {.type = "SendTargetPortal", .path = {"Discovery"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateExtFatModules(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {.type = "ExtFATModule", .path = {"ExtFATData"}}, count, tags);
+    return listTagsOfChildNodes(controller, {.type = "ExtFATModule", .path = {"ExtFATData"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateChannels(int32_t port, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(port, {.type = "Channel", .path = {"ChannelManagement"}, .refreshFirst = true}, count, tags);
+    return listTagsOfChildNodes(port, {.type = "Channel", .path = {"ChannelManagement"}, .refreshFirst = true}, count,
+                                tags);
 }
 
 RM_STATUS MAL_EnumerateProfiles(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {.type = "Profile", .path = {"ProfileManagement"}}, count, tags);
+    return listTagsOfChildNodes(controller, {.type = "Profile", .path = {"ProfileManagement"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(profile, {"Protocol"}, count, tags);
+    return listTagsOfChildNodes(profile, {"Protocol"}, count, tags);
 }
 
 // Lists the ports in a profile. "PM" stands for profile management.
 RM_STATUS MAL_EnumeratePMPorts(int32_t controller, const char* profile, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {.type = "Port", .path = {"ProfileManagement", profile}}, count, tags);
+    return listTagsOfChildNodes(controller, {.type = "Port", .path = {"ProfileManagement", profile}}, count, tags);
 }
 
 RM_STATUS MAL_EnumeratePMPortFunctions(int32_t profilePort, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(profilePort, {"Function"}, count, tags);
+    return listTagsOfChildNodes(profilePort, {"Function"}, count, tags);
 }
 
 RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32_t* instance)
@@ -211,7 +212,7 @@ RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32
     if (const RM_STATUS failed = node.listChildNumbers(type, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode child = node.findNumberedChild(type, number);
+        const MalNode child = node.findChildByNumber(type, number);
         if (child.status())
             return child.status();
         if (child.tag() == tag) {

@@ -21,7 +21,7 @@ public:
     MalNode find(const char* name, MalLookup kind) const;
     MalNode operator/(const char* child) const { return find(child, MAL_CHILD); }
     // Finds a numbered child node: "LUN4", for example, if `type` is "LUN" and `number` is 4.
-    MalNode findNumberedChild(const char* type, uint32_t number) const;
+    MalNode findChildByNumber(const char* type, uint32_t number) const;
 
     // Reads a property from the service. `text` is empty if this fails. A text that does not fit into `bufferSize`
     // bytes with its final zero is cut.

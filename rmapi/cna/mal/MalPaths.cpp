@@ -37,7 +37,7 @@ static void storeServiceStatus(int32_t* serviceStatus, int32_t code)
 // ---- Properties
 
 // If `status` is a failure, stores the code that the service has recorded for it. Returns `status` unchanged.
-static RM_STATUS storeLastCodeIfFailed(RM_STATUS status, int32_t* serviceStatus)
+static RM_STATUS storeServiceStatusIfFailed(RM_STATUS status, int32_t* serviceStatus)
 {
     if (status != RM_STATUS_OK)
         if (const MalLastStatus last = readMalLastStatus(); last.fetchStatus == MAL_SUCCESS)
@@ -55,7 +55,7 @@ RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueS
         return failed;
     char text[MAL_TEXT_SIZE] = "";
     if (const RM_STATUS failed = MAL_get_property_val(parent, property, text, sizeof text))
-        return storeLastCodeIfFailed(failed, serviceStatus);
+        return storeServiceStatusIfFailed(failed, serviceStatus);
 
     const std::string content = copyFieldText(text);
     if (content.size() >= *valueSize) {
@@ -74,7 +74,7 @@ RM_STATUS MAL_SetPropValFromPath(const char* path, const char* value, uint32_t l
     int32_t property = 0, parent = 0;
     if (const RM_STATUS failed = _GetDizaTagFromPath(path, &property, &parent))
         return failed;
-    return storeLastCodeIfFailed(MAL_set_property_val(parent, property, value, length), serviceStatus);
+    return storeServiceStatusIfFailed(MAL_set_property_val(parent, property, value, length), serviceStatus);
 }
 
 // ---- Actions
@@ -102,8 +102,8 @@ static bool parseArguments(uint32_t count, const char* const* texts, std::vector
 
 // Copies the values of the arguments to `sortedValues`, in the order in which the action expects its parameters.
 // Returns false if a required argument is missing, or if there are too many arguments.
-static bool sortValuesByParameter(const MalActionDescription& action, const std::vector<Argument>& arguments,
-                                  MalArguments& sortedValues)
+static bool copyValuesInParameterOrder(const MalActionDescription& action, const std::vector<Argument>& arguments,
+                                       MalArguments& sortedValues)
 {
     if (arguments.size() > action.count)
         return false;
@@ -133,7 +133,7 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
     MalArguments sortedValues(MAL_MAX_PARAMETERS);  // a parameter without a value is omitted
-    if (!sortValuesByParameter(description, arguments, sortedValues))
+    if (!copyValuesInParameterOrder(description, arguments, sortedValues))
         return RM_STATUS_ERROR_INVALID_ARG;
 
     const RM_STATUS status = MalAction(parent, action).run(sortedValues, {.keepServiceStatus = true});

@@ -20,9 +20,9 @@ RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortPrope
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
 {
     std::string text;
-    if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runAndReadText({page}, text))
+    if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runAndReadResultText({page}, text))
         return failed;
-    malParseHexNumbers(text, words, MAL_TRANSCEIVER_WORDS);
+    parseHexNumberList(text, words, MAL_TRANSCEIVER_WORDS);
     return RM_STATUS_OK;
 }
 
@@ -115,8 +115,8 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
     // Find the name that the service uses for this mode.
     for (const auto& speedMode : SPEED_MODES)
         if (speedMode.mode == mode)
-            return action.run({argumentIfGiven(speed && *speed, speed), speedMode.name,
-                               argumentIfGiven(cableLength >= 0, int32_t{cableLength})},
+            return action.run({omitArgumentUnless(speed && *speed, speed), speedMode.name,
+                               omitArgumentUnless(cableLength >= 0, int32_t{cableLength})},
                               SPEED_FAILURES);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
@@ -162,7 +162,7 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
     if (const RM_STATUS failed = port.listChildNumbers(PROFILE, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode profile = port.findNumberedChild(PROFILE, number);
+        const MalNode profile = port.findChildByNumber(PROFILE, number);
         if (profile.status())
             continue;  // the service lists this profile, but cannot find it; try the next one
         int32_t profileFunction = 0;

@@ -17,7 +17,7 @@ static void storeNumber(const MalRow& row, uint64_t number)
 
 // Stores a text and a terminating zero in the member of a row. If the text is too long, it is cut so that the zero
 // still fits.
-static void storeText(const MalRow& row, std::string_view text)
+static void storeTextInMember(const MalRow& row, std::string_view text)
 {
     ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));
 }
@@ -32,7 +32,7 @@ static MalState parseFlag(const std::string& text)
 
 // Stores a hexadecimal number in the member. If the text does not begin with such a number, the member keeps its value.
 // An example is the text "N/A", which the service returns for a value that is not available.
-static void storeHexNumber(const MalRow& row, const std::string& text)
+static void parseAndStoreHexNumber(const MalRow& row, const std::string& text)
 {
     char* end = nullptr;
     const uint64_t number = strtoull(text.c_str(), &end, 16);
@@ -51,7 +51,7 @@ static uint64_t parseInteger(std::string_view name, const std::string& text)
 }
 
 // Stores 0.0.0.0 if the text does not begin with a digit, or has fewer than four parts.
-static void storeIpv4Address(const MalRow& row, const std::string& text)
+static void parseAndStoreIpv4Address(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = splitText(text, ".");
     const bool isAddress = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
@@ -60,7 +60,7 @@ static void storeIpv4Address(const MalRow& row, const std::string& text)
         out.u8(isAddress ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
 }
 
-static void storeIpv6Address(const MalRow& row, const std::string& text)
+static void parseAndStoreIpv6Address(const MalRow& row, const std::string& text)
 {
     MAL_Ipv6Address address;
     copyText(address.text, text);
@@ -71,7 +71,7 @@ static void storeIpv6Address(const MalRow& row, const std::string& text)
 }
 
 // Returns RM_STATUS_ERROR if the text has fewer than six parts.
-static RM_STATUS storeMacAddress(const MalRow& row, const std::string& text)
+static RM_STATUS parseAndStoreMacAddress(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = splitText(text, "-:");
     if (parts.size() < MAL_MAC_BYTES)
@@ -82,28 +82,28 @@ static RM_STATUS storeMacAddress(const MalRow& row, const std::string& text)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS storeValue(MalPropertyKind kind, const MalRow& row, const std::string& text)
+static RM_STATUS parseAndStoreInMember(MalPropertyKind kind, const MalRow& row, const std::string& text)
 {
     switch (kind) {
         case MAL_FLAGS:
             storeNumber(row, parseFlag(text));
             break;
         case MAL_HEX:
-            storeHexNumber(row, text);
+            parseAndStoreHexNumber(row, text);
             break;
         case MAL_INTEGERS:
             storeNumber(row, parseInteger(row.name, text));
             break;
         case MAL_IPV4S:
-            storeIpv4Address(row, text);
+            parseAndStoreIpv4Address(row, text);
             break;
         case MAL_IPV6S:
-            storeIpv6Address(row, text);
+            parseAndStoreIpv6Address(row, text);
             break;
         case MAL_MACS:
-            return storeMacAddress(row, text);
+            return parseAndStoreMacAddress(row, text);
         case MAL_TEXTS:
-            storeText(row, text);
+            storeTextInMember(row, text);
             break;
     }
     return RM_STATUS_OK;
@@ -122,7 +122,7 @@ static constexpr struct {
                      {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
 
 // Returns the text that a property has if it cannot be read, or null if the property is not in DEFAULT_TEXTS.
-static const char* findDefaultText(std::string_view name)
+static const char* findDefaultTextOfProperty(std::string_view name)
 {
     for (const auto& defaultText : DEFAULT_TEXTS)
         if (defaultText.name == name)
@@ -135,7 +135,7 @@ static const char* findDefaultText(std::string_view name)
 static bool isOptional(MalPropertyKind kind, const char* name)
 {
     // The property "MACAddress" can be missing. Callers recognise this by the address 0.
-    return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultText(name)) ||
+    return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultTextOfProperty(name)) ||
            (kind == MAL_MACS && strcmp(name, "MACAddress") == 0);
 }
 
@@ -150,8 +150,8 @@ static void storeDefault(MalPropertyKind kind, const MalRow& row)
             copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
             break;
         case MAL_TEXTS: {
-            const char* defaultText = findDefaultText(row.name);
-            storeText(row, defaultText ? defaultText : "");
+            const char* defaultText = findDefaultTextOfProperty(row.name);
+            storeTextInMember(row, defaultText ? defaultText : "");
             break;
         }
         default:
@@ -172,7 +172,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
         if (status == RM_STATUS_OK) {
             // Only a malformed MAC address is a failure. It ends the function at once, and the remaining members keep
             // their values.
-            if (const RM_STATUS malformed = storeValue(kind, row, text))
+            if (const RM_STATUS malformed = parseAndStoreInMember(kind, row, text))
                 return malformed;
             continue;
         }
@@ -193,7 +193,7 @@ static void storeFallbackValues(const MalRowList& list)
         if (list.fallback == MAL_FILL_WITH_ONES)
             memset(row.field, 0xFF, row.width);
         else if (list.fallback == MAL_NOT_AVAILABLE_IF_EMPTY && !*static_cast<char*>(row.field))
-            storeText(row, MAL_NOT_AVAILABLE);
+            storeTextInMember(row, MAL_NOT_AVAILABLE);
     }
 }
 
@@ -221,8 +221,8 @@ RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> 
 }
 
 // Reads properties of the same kind into members that all have `width` bytes.
-static RM_STATUS readPropertyItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
-                                   const MAL_PropertyItem* items)
+static RM_STATUS readPropertiesOfSameWidth(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
+                                           const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
@@ -232,47 +232,47 @@ static RM_STATUS readPropertyItems(int32_t node, MalPropertyKind kind, size_t wi
 
 RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_FLAGS, sizeof(int32_t), count, items);
+    return readPropertiesOfSameWidth(node, MAL_FLAGS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetHexProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_HEX, sizeof(uint32_t), count, items);
+    return readPropertiesOfSameWidth(node, MAL_HEX, sizeof(uint32_t), count, items);
 }
 
 RM_STATUS MAL_GetHex64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertyItems(node, MAL_HEX, sizeof(uint64_t), count, items);
+    return readPropertiesOfSameWidth(node, MAL_HEX, sizeof(uint64_t), count, items);
 }
 
 RM_STATUS MAL_GetIntProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_INTEGERS, sizeof(int32_t), count, items);
+    return readPropertiesOfSameWidth(node, MAL_INTEGERS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertyItems(node, MAL_INTEGERS, sizeof(int64_t), count, items);
+    return readPropertiesOfSameWidth(node, MAL_INTEGERS, sizeof(int64_t), count, items);
 }
 
 RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
+    return readPropertiesOfSameWidth(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
+    return readPropertiesOfSameWidth(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
 }
 
 RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_MACS, MAL_MAC_BYTES, count, items);
+    return readPropertiesOfSameWidth(node, MAL_MACS, MAL_MAC_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertyItems(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
+    return readPropertiesOfSameWidth(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
 }
 
 // ---- Writing

@@ -114,7 +114,7 @@ static bool areAllBytesEqualTo(uint8_t value, const uint8_t* bytes, size_t count
     return std::all_of(bytes, bytes + count, [value](uint8_t byte) { return byte == value; });
 }
 
-static bool isNeitherZerosNorOnes(const uint8_t* bytes, size_t count)
+static bool areBitsNeitherAllZerosNorAllOnes(const uint8_t* bytes, size_t count)
 {
     return !areAllBytesEqualTo(0, bytes, count) && !areAllBytesEqualTo(0xFF, bytes, count);
 }
@@ -123,20 +123,20 @@ static bool isNeitherZerosNorOnes(const uint8_t* bytes, size_t count)
 // return false for such an address, and true for a new address.
 bool isNewIpAddress(const uint8_t bytes[4])
 {
-    return isNeitherZerosNorOnes(bytes, MAL_IPV4_BYTES);
+    return areBitsNeitherAllZerosNorAllOnes(bytes, MAL_IPV4_BYTES);
 }
 
 // Returns false if all bits are 0 or all are 1, like isNewIpAddress().
 bool isNewIpv6Address(const uint8_t bytes[16])
 {
-    return isNeitherZerosNorOnes(bytes, IPV6_BYTES);
+    return areBitsNeitherAllZerosNorAllOnes(bytes, IPV6_BYTES);
 }
 
 // Returns false if all bits are 0 or all are 1. Is also used for addresses that the service returns. All bits are 0 if
 // the service could not read the address, so the result is false.
 bool isNewMacAddress(const uint8_t bytes[6])
 {
-    return isNeitherZerosNorOnes(bytes, MAL_MAC_BYTES);
+    return areBitsNeitherAllZerosNorAllOnes(bytes, MAL_MAC_BYTES);
 }
 
 bool isIpAddressAllZeros(const uint8_t bytes[4])

@@ -75,7 +75,7 @@ uint32_t malParseLeadingHex(std::string_view text);
 // Parses hexadecimal numbers that are separated by blanks. If the text has fewer than `capacity` numbers, the remaining
 // elements of `numbers` keep their values.
 template <typename Number>
-void malParseHexNumbers(std::string_view text, Number* numbers, size_t capacity)
+void parseHexNumberList(std::string_view text, Number* numbers, size_t capacity)
 {
     const std::vector<std::string> pieces = splitText(text, " ");
     for (size_t i = 0; i < pieces.size() && i < capacity; ++i)

@@ -24,7 +24,7 @@ RM_STATUS CnaAdapter::GetVNTagState(uint32_t* state)
 // Erases all settings of the adapter at the next reboot.
 RM_STATUS CnaAdapter::EraseConfig()
 {
-    return eraseConfigAtReboot(m_AdapterTag, "EraseAllConfiguration");
+    return scheduleConfigEraseAtReboot(m_AdapterTag, "EraseAllConfiguration");
 }
 
 // ---- Properties
@@ -41,7 +41,7 @@ static uint32_t parseFirmwareStatus(std::string_view text)
     return OTHER;
 }
 
-void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopyFirmwareVersionsAndStatusFrom(const MAL_ControllerProperties& properties)
 {
     m_ActiveFWVersion = copyFieldText(properties.ActiveFirmwareVersion);
     m_FWVersionOnFlash = copyFieldText(properties.FirmwareVersionOnFlash);
@@ -59,8 +59,8 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
 }
 
 // Copies the names that the management service reports. But names from the product data and from the FCoE ports have
-// priority, so CopyNamesAndGeneration() does not replace them.
-void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properties)
+// priority, so CopyNamesAndAdapterGenerationFrom() does not replace them.
+void CnaAdapter::CopyNamesAndAdapterGenerationFrom(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = copyFieldText(properties.Manufacturer);
     if (m_Description.empty())
@@ -85,7 +85,7 @@ void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properti
         m_Generation = m_Description.substr(BEFORE_GENERATION.size(), 1);
 }
 
-void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopySerialNumbersFrom(const MAL_ControllerProperties& properties)
 {
     m_VendorSerialNumber = copyFieldText(properties.DovoveSerialNumber);
     m_OEMSerialNumber = copyFieldText(properties.OEMSerialNumber);
@@ -98,7 +98,7 @@ void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
     m_SerialNumber = first == std::end(candidates) ? "N/A" : *first;
 }
 
-void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopyHardwarePropertiesFrom(const MAL_ControllerProperties& properties)
 {
     constexpr uint32_t THRESHOLDS = 0x00FFFF00;  // the second and the third byte of m_Temperature
     m_PersonalityWord = properties.PersonalityManagementWord;
@@ -133,10 +133,10 @@ RM_STATUS CnaAdapter::GetProps()
         return failed;
     }
     const auto fields = lockFields(this);
-    CopyVersions(properties);
-    CopyNamesAndGeneration(properties);
-    CopySerialNumbers(properties);
-    CopyHardwareInfo(properties);
+    CopyFirmwareVersionsAndStatusFrom(properties);
+    CopyNamesAndAdapterGenerationFrom(properties);
+    CopySerialNumbersFrom(properties);
+    CopyHardwarePropertiesFrom(properties);
     m_LastPropsTime = time(nullptr);
     m_PropsStatus = RM_STATUS_OK;
     return RM_STATUS_OK;

@@ -118,24 +118,24 @@ private:
     using FamilyCheck = int (*)(uint32_t device);  // returns 1 if a device ID belongs to a family
 
     void ReadLoopbackSupport();
-    void AssignToAdapter(CnaFunction& function, size_t instance);
+    void SetAdapterAndInstanceNumber(CnaFunction& function, size_t instance);
     void CreateInitiators(iSCSI& function, int* nextBoard);
-    void ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port);
+    void CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port);
     void AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port);
     // Finds the port that has the port number of the function, and adds the function to this port. Also increases a
     // counter of the port, for example CnaPort::m_NICCount.
-    void AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter);
-    void CopyIdentityFromVpd(CnaFunction& function, const char* kind);
-    void SetTemperatureThresholds(bool isDirezov);
+    void AddFunctionToPortAndCount(CnaFunction& function, uint32_t CnaPort::*counter);
+    void CopyModelAndSerialNumberFromVpd(CnaFunction& function, const char* kind);
+    void SetDefaultTemperatureThresholds(bool isDirezov);
     // Sets the generation of the adapter by the device ID of the function, unless the generation is already known.
-    void SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
-                               FamilyCheck isMorvane);
-    void UpdatePrimaryFunction(CnaFunction& function);
+    void SetAdapterGenerationByDeviceId(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
+                                        FamilyCheck isMorvane);
+    void StoreIfPrimaryFunction(CnaFunction& function);
     void UpdateBaseMAC(const NIC& function);
-    void ChooseDefaultModel();
+    void SetDefaultAdapterModelIfMissing();
 
-    void CopyVersions(const MAL_ControllerProperties& properties);
-    void CopyNamesAndGeneration(const MAL_ControllerProperties& properties);
-    void CopySerialNumbers(const MAL_ControllerProperties& properties);
-    void CopyHardwareInfo(const MAL_ControllerProperties& properties);
+    void CopyFirmwareVersionsAndStatusFrom(const MAL_ControllerProperties& properties);
+    void CopyNamesAndAdapterGenerationFrom(const MAL_ControllerProperties& properties);
+    void CopySerialNumbersFrom(const MAL_ControllerProperties& properties);
+    void CopyHardwarePropertiesFrom(const MAL_ControllerProperties& properties);
 };

@@ -40,7 +40,7 @@ static std::string formatIdentity(const CnaFunction& function, const char* nameL
         "\n  Port Name (*)  : ", function.m_PortName);  // the asterisk has no meaning
 }
 
-static std::string formatDriver(const CnaFunction& function)
+static std::string formatDriverNameAndVersion(const CnaFunction& function)
 {
     return joinAsText(
         "\n  Driver Name    : ", function.m_DriverName,
@@ -56,7 +56,7 @@ static std::string formatPciIds(const CnaFunction& function)
         "\n  Sub Vendor ID  : 0x", function.m_SubVendorId);
 }
 
-static std::string formatIscsi(const iSCSI& function)
+static std::string formatIscsiFunction(const iSCSI& function)
 {
     return joinWithHexNumbers(
         formatIdentity(function, "  HBA Name(Base) : "),
@@ -67,7 +67,7 @@ static std::string formatIscsi(const iSCSI& function)
         "\n  LDTO           : ", function.m_LDTO,
         "\n  DefaultETO     : ", function.m_DefaultETO,
         "\n  MaxCDBLength   : ", function.m_MaxCDBLength,
-        formatDriver(function), formatPciIds(function),
+        formatDriverNameAndVersion(function), formatPciIds(function),
         "\n  Bus            : ", function.m_PciBus,
         " ,Device: ", function.m_PciDevice,
         " ,Function: ", function.m_PciFunc,
@@ -94,7 +94,7 @@ static std::string formatNic(const NIC& function)
         formatIdentity(function, "  HBA Name       : "),
         "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
         "\n  Current MTUSize: ", function.m_CurrentMTUSize,
-        formatDriver(function),
+        formatDriverNameAndVersion(function),
         "\n  IfName         : ", function.m_IfName,
         "\n  MinBitsPerSec. : ", function.m_MinBitsPerSec,
         "\n  MaxBitsPerSec. : ", function.m_MaxBitsPerSec,
@@ -139,7 +139,7 @@ static std::vector<std::string> formatLogEntries(const CnaAdapter& adapter)
     std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
                                         formatAdapterProperties(adapter)};
     for (const auto& function : adapter.m_iSCSIs) {
-        entries.insert(entries.end(), {"Port type: iSCSI ", formatIscsi(*function)});
+        entries.insert(entries.end(), {"Port type: iSCSI ", formatIscsiFunction(*function)});
         for (const iSCSILogicalHBA& logical : function->m_LogicalHBAs)
             entries.push_back(formatInitiator(logical));
     }

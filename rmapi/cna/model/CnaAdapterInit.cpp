@@ -62,14 +62,14 @@ void CnaAdapter::ReadLoopbackSupport()
 
 // ---- All kinds of functions
 
-void CnaAdapter::AssignToAdapter(CnaFunction& function, size_t instance)
+void CnaAdapter::SetAdapterAndInstanceNumber(CnaFunction& function, size_t instance)
 {
     function.m_InstanceNumber = uint32_t(instance);
     function.m_SerialNumber = m_SerialNumber;
     function.m_pAdapter = this;
 }
 
-void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
+void CnaAdapter::AddFunctionToPortAndCount(CnaFunction& function, uint32_t CnaPort::*counter)
 {
     // Find the port that has the same number as the function. `counter` is the counter of the port for this kind of
     // function, for example CnaPort::m_NICCount.
@@ -85,8 +85,8 @@ void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
 
 // Drussel is the second generation of adapters, Brondel the third, and Morvane the fourth. NIC, iSCSI and FCoE
 // functions have different device IDs, so the caller passes the three checks for its kind of function.
-void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
-                                       FamilyCheck isMorvane)
+void CnaAdapter::SetAdapterGenerationByDeviceId(const CnaFunction& function, FamilyCheck isDrussel,
+                                                FamilyCheck isBrondel, FamilyCheck isMorvane)
 {
     const uint16_t device = function.m_DevId;
     const char* generation = nullptr;
@@ -104,7 +104,7 @@ void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck 
     m_bGenerationKnown = true;
 }
 
-void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
+void CnaAdapter::StoreIfPrimaryFunction(CnaFunction& function)
 {
     // The primary function of an adapter has the PCI function number 0. If a card has several adapters, the name of
     // this function's port determines their order.
@@ -116,7 +116,7 @@ void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
 
 // Replaces the model and the description of the adapter by those in the product data (VPD) of a function. Also replaces
 // the serial number if it is empty. `kind` is "NIC" or "iSCSI"; it only appears in the log.
-void CnaAdapter::CopyIdentityFromVpd(CnaFunction& function, const char* kind)
+void CnaAdapter::CopyModelAndSerialNumberFromVpd(CnaFunction& function, const char* kind)
 {
     // An entry consists of a keyword with two letters, one byte for the length, and a text with up to 255 bytes.
     constexpr uint32_t VPD_SIZE = 1024, MAX_ENTRY_SIZE = 2 + 1 + 255;
@@ -161,7 +161,7 @@ void CnaAdapter::CopyIdentityFromVpd(CnaFunction& function, const char* kind)
 
 // Adds the critical temperature and the warning temperature to m_Temperature. Does nothing if m_Temperature already
 // contains them, or if the current temperature has not been read.
-void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
+void CnaAdapter::SetDefaultTemperatureThresholds(bool isDirezov)
 {
     constexpr uint32_t CRITICAL = 110, WARNING = 105, WARNING_OF_DIREZOV = 100;
     const auto current = uint8_t(m_Temperature), critical = uint8_t(m_Temperature >> 8);
@@ -185,7 +185,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 
     for (size_t i = 0; i < tags.size(); ++i) {
         iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
-        AssignToAdapter(function, i);
+        SetAdapterAndInstanceNumber(function, i);
         if (const RM_STATUS failed = function.GetProps(/* unused */ false))
             logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
@@ -193,13 +193,13 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
                  formatHexNumber(m_AdapterTag), ". PhysicalTag= 0x", formatHexNumber(tags[i]),
                  "\n Time: ", HBAFeatureLogFile::todayDate());
         if (i == 0) {  // the product data of the first function describes the whole adapter
-            CopyIdentityFromVpd(function, "iSCSI");
-            SetTemperatureThresholds(/* isDirezov */ false);
+            CopyModelAndSerialNumberFromVpd(function, "iSCSI");
+            SetDefaultTemperatureThresholds(/* isDirezov */ false);
         }
         CreateInitiators(function, nextBoard);
-        AttachToPort(function, /* counter to increase */ &CnaPort::m_iSCSICount);
-        SetGenerationByDevice(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
-        UpdatePrimaryFunction(function);
+        AddFunctionToPortAndCount(function, /* counter to increase */ &CnaPort::m_iSCSICount);
+        SetAdapterGenerationByDeviceId(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
+        StoreIfPrimaryFunction(function);
     }
 }
 
@@ -226,8 +226,8 @@ void CnaAdapter::CreateInitiators(iSCSI& function, int* nextBoard)
         logical.m_HbaName.wwn[INSTANCE_BYTE] = uint8_t(i);
         function.m_LogicalHBAs.push_back(logical);
         ++m_LogicalHBACount;
-        m_pMgmt->AddFunctionByBoard(logical.m_VirtualBoardNum, function);
-        m_pMgmt->AddFunctionByName(logical.m_HbaName, function);
+        m_pMgmt->AddFunctionUnderBoardNumber(logical.m_VirtualBoardNum, function);
+        m_pMgmt->AddFunctionUnderName(logical.m_HbaName, function);
     }
 }
 
@@ -248,31 +248,31 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     for (size_t i = 0; i < tags.size(); ++i) {
         NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
         ++m_NICFunctionCount;
-        AssignToAdapter(function, i);
+        SetAdapterAndInstanceNumber(function, i);
         function.m_VirtualBoardNum = uint32_t(*nextBoard);
         ++*nextBoard;
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
         // GetProps() has read the address, the port number and the device ID, which the next steps use. The order of
-        // these steps matters: ChooseDefaultModel() needs the model and the generation, and UpdatePrimaryFunction()
-        // needs the name of the port.
+        // these steps matters: SetDefaultAdapterModelIfMissing() needs the model and the generation, and
+        // StoreIfPrimaryFunction() needs the name of the port.
         const bool isDirezov = isDirezovNICBoard(function.m_DevId);
         UpdateBaseMAC(function);
-        AttachToPort(function, /* counter to increase */ &CnaPort::m_NICCount);
+        AddFunctionToPortAndCount(function, /* counter to increase */ &CnaPort::m_NICCount);
         if (i == 0) {  // the product data of the first function describes the whole adapter
-            CopyIdentityFromVpd(function, "NIC");
-            SetTemperatureThresholds(isDirezov);
+            CopyModelAndSerialNumberFromVpd(function, "NIC");
+            SetDefaultTemperatureThresholds(isDirezov);
         }
-        SetGenerationByDevice(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
-        ChooseDefaultModel();
-        m_pMgmt->AddFunctionByBoard(function.m_VirtualBoardNum, function);
-        m_pMgmt->AddFunctionByName(function.m_HbaName, function);
-        m_pMgmt->AddFunctionByCurrentMAC(function);
-        UpdatePrimaryFunction(function);
-        // SetGenerationByDevice() keeps a generation that is already known, for example from the description of the
-        // adapter. But the NIC functions of Direzov adapters (generation "0") and of Morvane adapters (generation "4")
-        // always replace it.
+        SetAdapterGenerationByDeviceId(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
+        SetDefaultAdapterModelIfMissing();
+        m_pMgmt->AddFunctionUnderBoardNumber(function.m_VirtualBoardNum, function);
+        m_pMgmt->AddFunctionUnderName(function.m_HbaName, function);
+        m_pMgmt->AddFunctionUnderCurrentMAC(function);
+        StoreIfPrimaryFunction(function);
+        // SetAdapterGenerationByDeviceId() keeps a generation that is already known, for example from the description
+        // of the adapter. But the NIC functions of Direzov adapters (generation "0") and of Morvane adapters
+        // (generation "4") always replace it.
         if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
             m_Generation = isDirezov ? "0" : "4";
             m_bDirezov |= isDirezov;
@@ -291,7 +291,7 @@ void CnaAdapter::UpdateBaseMAC(const NIC& function)
     m_BaseMACAddr = hexText(mac.data(), mac.size());
 }
 
-void CnaAdapter::ChooseDefaultModel()
+void CnaAdapter::SetDefaultAdapterModelIfMissing()
 {
     // If the adapter has not reported its model, use the usual model of its generation.
     constexpr std::pair<std::string_view, const char*> MODELS[] = {
@@ -329,7 +329,7 @@ void CnaAdapter::InitFCoEMgmt()
         logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
                  "\nHbaPort DefaultWWPN : ", factoryName,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        ExchangeValuesWithInventory(*hbaPort, **port);
+        CopyValuesBetweenPortObjects(*hbaPort, **port);
         AddFcoeFunction(*hbaPort, **port);
     }
 }
@@ -337,7 +337,7 @@ void CnaAdapter::InitFCoEMgmt()
 // Copies values between a port of the inventory and its CnaPort, in both directions. The CnaPort and its adapter
 // receive the name, the board number, the model, the OEM and the PCIe link, which the driver reports. The port of the
 // inventory receives the number and the name of the physical port, which the management service reports.
-void CnaAdapter::ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port)
+void CnaAdapter::CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;
     port.m_BoardNum = hbaPort.m_BoardNum;
@@ -374,7 +374,7 @@ void CnaAdapter::AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port)
     function.m_BoardNum = port.m_BoardNum;
     function.m_DevId = hbaPort.m_DevId;
     function.m_VendorId = hbaPort.m_VendorId;
-    if (const ReadResult<PciIds> ids = hbaPort.Ids()) {
+    if (const ReadResult<PciIds> ids = hbaPort.GetOrReadPciIds()) {
         function.m_SubVendorId = ids->subsystemVendor;
         function.m_SubDeviceId = ids->subsystem;
         function.m_RevisionId = ids->revision;
@@ -389,8 +389,8 @@ void CnaAdapter::AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port)
     port.m_Functions.push_back(&function);
     ++port.m_FCoECount;
     ++m_FCoEFunctionCount;
-    m_pMgmt->AddFunctionByName(function.m_HbaName, function);
-    m_pMgmt->AddFunctionByBoard(uint32_t(port.m_BoardNum), function);
-    UpdatePrimaryFunction(function);
-    SetGenerationByDevice(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
+    m_pMgmt->AddFunctionUnderName(function.m_HbaName, function);
+    m_pMgmt->AddFunctionUnderBoardNumber(uint32_t(port.m_BoardNum), function);
+    StoreIfPrimaryFunction(function);
+    SetAdapterGenerationByDeviceId(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
 }

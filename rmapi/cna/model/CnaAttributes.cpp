@@ -143,7 +143,7 @@ constexpr Row<Value> ATTRIBUTES[] = {
 
 // Returns the state of the function's own link. For an FCoE function, this is a state of the HBA API (HBA_PORTSTATE_…),
 // and otherwise a CnaLinkStatus. Both have the same numbers for "up" and "down".
-uint32_t getLinkState(const Objects& objects)
+uint32_t getFunctionLinkState(const Objects& objects)
 {
     return objects.kind() == FCOES ? objects.port.m_FCoEPortState : objects.function.m_LogicalLinkStatus;
 }
@@ -174,7 +174,7 @@ constexpr Row<Value> ATTRIBUTES[] = {
     {CnaHbaAttr595, FCOES, FROM(objects.port.m_PortNumber)},
     {OemIndicator, ALL, FROM(Value(objects.adapter.m_OemIndicator))},
 
-    {PortState, ALL, FROM(objects.port.m_PortState ? getLinkState(objects) : Value(CNA_LINK_PORT_DISABLED))},
+    {PortState, ALL, FROM(objects.port.m_PortState ? getFunctionLinkState(objects) : Value(CNA_LINK_PORT_DISABLED))},
     {PortSupportedSpeed, ISCSIS, FROM(objects.iscsi().m_PortMaxSpeed), RM_STATUS_ERROR},
     {PortSupportedSpeed, NICS, FROM(SPEED_10G)},
     {CnaPortAttr784, ETHERNETS, FROM(objects.function.m_MaxMTUSize)},
@@ -263,7 +263,7 @@ std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t buf
 
 // Formats the speed, the minimum bandwidth or the maximum bandwidth of a NIC function. `id` is PortSpeedText,
 // MinBandwidthText or MaxBandwidthText. Returns nothing for any other `id`.
-std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
+std::optional<std::string> formatNicSpeedOrBandwidth(const NIC& nic, uint32_t id)
 {
     constexpr uint32_t MBIT_PER_UNIT = 100;
     const auto fields = lockFields(nic.m_pAdapter);
@@ -393,7 +393,7 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     if (objects.port.m_PortState == 0)
         return CNA_LINK_PORT_DISABLED;
     const uint32_t reportedLink = objects.port.m_PhysicalLinkStatus;
-    const bool hasOwnLink = getLinkState(objects) == CNA_LINK_UP;
+    const bool hasOwnLink = getFunctionLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
 
     // In case 1 and case 2, the link of `function` itself is sufficient.
@@ -470,7 +470,7 @@ RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint
     const auto* fcoe = dynamic_cast<const FCoE*>(function);
     std::optional<std::string> speed;
     if (const auto* nic = dynamic_cast<const NIC*>(function))
-        speed = formatNicSpeed(*nic, id);
+        speed = formatNicSpeedOrBandwidth(*nic, id);
     else if (iscsi && id == PortSpeedText)
         speed = copyUnderLock(iscsi->m_pAdapter, iscsi->m_PortSpeedText);
     else if (fcoe && id == PortSpeedText)

@@ -56,7 +56,7 @@ bool driverSupportsFeature(const FunctionInfo& info, uint64_t feature)
 {
     HbaPort* port = info.isFcoe() ? getInventory().GetHbaPortObject(info.name) : nullptr;
     if (port)
-        port->UpdateDriverFeatures();
+        port->RefreshDriverFeatures();
     return port && (port->m_drvFeatureList & feature) != 0;
 }
 
@@ -195,7 +195,7 @@ constexpr auto RULES_BY_TAG = [] {
 RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
     if (tag == FEATURE_REFRESH_ATTRS)  // this is not a capability: a caller reads it to request a refresh
-        RequestRefresh();
+        RequestAttributeRefresh();
     // FEATURE_VALUE_UNNAMED means that the capability is not defined for converged functions.
     *value = tag < FEATURE_COUNT && RULES_BY_TAG[tag] ? RULES_BY_TAG[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;

@@ -28,7 +28,7 @@ std::optional<std::string> formatLinkSpeed(std::string speed)
     return std::nullopt;
 }
 
-HBA_NAME convertMacToName(const uint8_t (&mac)[6])
+HBA_NAME convertMacToHbaName(const uint8_t (&mac)[6])
 {
     HBA_NAME name{};
     std::ranges::copy(mac, name.wwn);
@@ -47,7 +47,7 @@ bool isFresh(time_t readAt)
     return age >= 0 && age < MAX_AGE_SECONDS;  // the age is negative if somebody has set the clock back
 }
 
-RM_STATUS eraseConfigAtReboot(int32_t node, const char* action)
+RM_STATUS scheduleConfigEraseAtReboot(int32_t node, const char* action)
 {
     constexpr uint8_t EMPTY_PARAMETER = 0;  // these actions have one parameter, which must be an empty text
     const RM_STATUS status = MAL_EraseConfig(node, action, EMPTY_PARAMETER);

@@ -44,7 +44,7 @@ CnaLinkStatus parseLinkStatus(std::string_view text);
 // Converts "10Gb" to "10 Gbit/sec", and "100Mb" to "100 Mbit/sec". Returns nothing if the text has neither unit.
 std::optional<std::string> formatLinkSpeed(std::string speed);
 // Copies a MAC address to the first six bytes of a name. The last two bytes of the name are 0.
-HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
+HBA_NAME convertMacToHbaName(const uint8_t (&mac)[6]);
 std::string formatHexNumber(uint32_t number);  // without "0x"
 
 // Returns true if `readAt` is less than 3 seconds ago. Values that were read at this time need not be read again.
@@ -52,4 +52,4 @@ bool isFresh(time_t readAt);
 
 // Like MAL_EraseConfig(), but always returns RM_STATUS_ERROR_REBOOT_REQUIRED if it succeeds. The change only takes
 // effect at the next reboot.
-RM_STATUS eraseConfigAtReboot(int32_t node, const char* action);
+RM_STATUS scheduleConfigEraseAtReboot(int32_t node, const char* action);

@@ -10,8 +10,8 @@
 
 // ---- NIC and iSCSI functions
 
-void CnaFunction::CopyPciDriverAndVnic(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
-                                       const MAL_VnicGroup& vnic)
+void CnaFunction::CopyPciDriverAndVnicFrom(const MAL_PciGroup& pci, const uint8_t* pciConfig,
+                                           const MAL_DriverGroup& driver, const MAL_VnicGroup& vnic)
 {
     constexpr size_t REVISION_OFFSET = 8;  // in the PCI configuration space
     m_VendorId = uint16_t(pci.VendorID);
@@ -34,10 +34,10 @@ void CnaFunction::CopyPciDriverAndVnic(const MAL_PciGroup& pci, const uint8_t* p
     m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
 }
 
-void CnaFunction::CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
+void CnaFunction::CopyMacAddressesFrom(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
 {
-    m_HbaName = convertMacToName(Convert::isValidMACAddress(permanent) ? permanent : current);
-    m_CurrentMAC = convertMacToName(Convert::isValidMACAddress(current) ? current : permanent);
+    m_HbaName = convertMacToHbaName(Convert::isValidMACAddress(permanent) ? permanent : current);
+    m_CurrentMAC = convertMacToHbaName(Convert::isValidMACAddress(current) ? current : permanent);
     m_PermanentMACAddress = Convert::MACtoString(m_HbaName.wwn);
     m_MACAddress = Convert::MACtoString(m_CurrentMAC.wwn);
 }
@@ -87,7 +87,7 @@ RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 // Erases the settings of the NIC function at the next reboot.
 RM_STATUS NIC::EraseConfig()
 {
-    return eraseConfigAtReboot(m_PhysicalTag, "EraseNICConfiguration");
+    return scheduleConfigEraseAtReboot(m_PhysicalTag, "EraseNICConfiguration");
 }
 
 // Reads again whether the NIC function has a link.
@@ -103,7 +103,7 @@ iSCSI::iSCSI(int tag, HBAFeatureLogFile* log) : m_PhysicalTag(tag)
     m_pLog = log;
 }
 
-void iSCSI::ReadPhysicalProperties()
+void iSCSI::ReadIscsiFunctionProperties()
 {
     MAL_IscsiPhysicalProperties properties{};
     if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(m_PhysicalTag, &properties)) {
@@ -112,7 +112,7 @@ void iSCSI::ReadPhysicalProperties()
         return;
     }
     const auto fields = lockFields(m_pAdapter);
-    CopyPciDriverAndVnic(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
+    CopyPciDriverAndVnicFrom(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
     m_LDTO = uint32_t(properties.LDTO);
     m_DefaultETO = uint32_t(properties.DefaultETO);
     m_PortNumber = uint32_t(properties.PortNumber);
@@ -131,10 +131,10 @@ static uint32_t getSpeedCode(std::string_view speed)
     return 0;
 }
 
-void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
+void iSCSI::CopyNicConfigFrom(const MAL_NicConfigGroup& config)
 {
     const auto fields = lockFields(m_pAdapter);
-    CopyAddresses(config.MACAddress, config.PermanentMACAddress);
+    CopyMacAddressesFrom(config.MACAddress, config.PermanentMACAddress);
     m_PortSpeedText = formatLinkSpeed(copyFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
     m_PortMaxSpeed = getSpeedCode(copyFieldText(config.PortMaxSpeed));
     // The maximum speed of a port never changes. So if it cannot be read, its old text remains valid.
@@ -147,14 +147,14 @@ void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
 // Reads the properties of the function into the members of this object. The parameter is not used.
 RM_STATUS iSCSI::GetProps(bool)
 {
-    ReadPhysicalProperties();
+    ReadIscsiFunctionProperties();
     MAL_NicConfigGroup config{};
     if (const RM_STATUS failed = MAL_GetiSCSINicConfigProperties(m_PhysicalTag, &config)) {
         logEntry(m_pLog, "[GetiSCSIProps]MAL_GetiSCSINicConfigProperties returned status= ", failed,
                  " .phys tag= ", m_PhysicalTag);
         return failed;
     }
-    CopyNicConfig(config);
+    CopyNicConfigFrom(config);
     return RM_STATUS_OK;
 }
 

@@ -69,10 +69,10 @@ public:
 protected:
     // The next two functions store properties that NIC and iSCSI functions both have. The caller must hold the lock of
     // the adapter (see lockFields()).
-    void CopyPciDriverAndVnic(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
-                              const MAL_VnicGroup& vnic);
+    void CopyPciDriverAndVnicFrom(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+                                  const MAL_VnicGroup& vnic);
     // If one of the two addresses is not valid, uses the other address for both.
-    void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
+    void CopyMacAddressesFrom(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 
     RM_STATUS ReadPciConfigSpace(const char* kind, uint8_t* registers, uint32_t size);
     RM_STATUS ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* link));
@@ -139,8 +139,8 @@ public:
     std::vector<iSCSILogicalHBA> m_LogicalHBAs;
 
 private:
-    void ReadPhysicalProperties();
-    void CopyNicConfig(const MAL_NicConfigGroup& config);
+    void ReadIscsiFunctionProperties();
+    void CopyNicConfigFrom(const MAL_NicConfigGroup& config);
 };
 
 // A PCI function that carries FCoE. The inventory also contains an HbaPort object for this function.

@@ -34,24 +34,24 @@ CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatu
 
 CRizCNAMgmt::~CRizCNAMgmt() = default;
 
-static uint64_t convertNameToKey(const HBA_NAME& name)
+static uint64_t convertHbaNameToMapKey(const HBA_NAME& name)
 {
     return loadLe<uint64_t>(name.wwn);
 }
 
 // The next three functions add a function to a map. If two functions have the same name, the same current MAC address
 // or the same board number, the map keeps the function that was added first.
-void CRizCNAMgmt::AddFunctionByName(HBA_NAME name, CnaFunction& function)
+void CRizCNAMgmt::AddFunctionUnderName(HBA_NAME name, CnaFunction& function)
 {
-    CnaHbaNameMap.emplace(convertNameToKey(name), &function);
+    CnaHbaNameMap.emplace(convertHbaNameToMapKey(name), &function);
 }
 
-void CRizCNAMgmt::AddFunctionByCurrentMAC(CnaFunction& function)
+void CRizCNAMgmt::AddFunctionUnderCurrentMAC(CnaFunction& function)
 {
-    CnaTempMACMap.emplace(convertNameToKey(function.m_CurrentMAC), &function);
+    CnaTempMACMap.emplace(convertHbaNameToMapKey(function.m_CurrentMAC), &function);
 }
 
-void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
+void CRizCNAMgmt::AddFunctionUnderBoardNumber(uint32_t board, CnaFunction& function)
 {
     CnaBoardNumMap.emplace(board, &function);
 }
@@ -61,7 +61,7 @@ void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
 //
 // Its fixed form is "TSN-", and then the hexadecimal digits of the address without leading zeros. For example, the
 // address 02-d0-f0-53-00-20 becomes "TSN-2D0F0530020".
-static void createSerialNumber(CnaAdapter& adapter)
+static void setSerialNumberFromMacAddress(CnaAdapter& adapter)
 {
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
         return;
@@ -81,7 +81,7 @@ void CRizCNAMgmt::GroupAdaptersByCard()
     // Otherwise all such controllers would seem to be on the same card.
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
-            createSerialNumber(*adapter);
+            setSerialNumberFromMacAddress(*adapter);
         } else if (std::ranges::count(m_CnaAdapterList, adapter->m_SerialNumber, &CnaAdapter::m_SerialNumber) > 1) {
             for (const auto& port : adapter->m_Ports)
                 adapter->m_PortNames += port->m_PortNameText;
@@ -146,7 +146,7 @@ static CnaPort* getPort(const CnaFunction* function)
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(HBA_NAME function)
 {
-    return findFunctionByKey(CnaHbaNameMap, convertNameToKey(function));
+    return findFunctionByKey(CnaHbaNameMap, convertHbaNameToMapKey(function));
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int board)
@@ -156,7 +156,7 @@ CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int board)
 
 CnaFunction* CRizCNAMgmt::GetCnaFunctionFromCurrentMAC(HBA_NAME mac)
 {
-    return findFunctionByKey(CnaTempMACMap, convertNameToKey(mac));
+    return findFunctionByKey(CnaTempMACMap, convertHbaNameToMapKey(mac));
 }
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
@@ -180,7 +180,7 @@ CnaPort* CRizCNAMgmt::GetCnaPort(unsigned int board)
     return getPort(GetCnaFunction(board));
 }
 
-HBA_NAME CRizCNAMgmt::ReplaceCurrentMACByName(HBA_NAME name)
+HBA_NAME CRizCNAMgmt::ConvertCurrentMACToFunctionName(HBA_NAME name)
 {
     const CnaFunction* function = GetCnaFunctionFromCurrentMAC(name);
     return function ? function->Name() : name;
@@ -250,7 +250,7 @@ RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
 }
 
 // Finds the tag of the initiator that `index` selects. Then replaces `index` by the number of initiators.
-static RM_STATUS findTagAndCountInitiators(const iSCSI& function, uint32_t* tag, uint32_t* index)
+static RM_STATUS findInitiatorTagAndCountInitiators(const iSCSI& function, uint32_t* tag, uint32_t* index)
 {
     constexpr uint32_t MAX_INITIATORS = 16;
     if (!tag || !index)
@@ -289,7 +289,7 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     }
     *asic = uint32_t(function->m_pAdapter->GetHandle());
     *physical = uint32_t(function->GetHandle());
-    return isSelectedByIndex ? findTagAndCountInitiators(*iscsi, logical, index) : RM_STATUS_OK;
+    return isSelectedByIndex ? findInitiatorTagAndCountInitiators(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
 static RM_STATUS getAdapterAndPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)

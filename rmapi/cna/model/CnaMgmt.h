@@ -56,7 +56,7 @@ public:
     CnaPort* GetCnaPort(HBA_NAME function);
     CnaPort* GetCnaPort(unsigned int board);
     // If `name` is the current MAC address of a function, returns the name of this function. Otherwise returns `name`.
-    HBA_NAME ReplaceCurrentMACByName(HBA_NAME name);
+    HBA_NAME ConvertCurrentMACToFunctionName(HBA_NAME name);
 
     bool IsInit() const { return m_bInit; }
     uint32_t GetCnaCount() const { return m_CnaCount; }
@@ -162,16 +162,16 @@ public:
 
 private:
     friend class CnaAdapter;  // calls the AddFunction… functions
-    void AddFunctionByName(HBA_NAME name, CnaFunction& function);
-    void AddFunctionByCurrentMAC(CnaFunction& function);
-    void AddFunctionByBoard(uint32_t board, CnaFunction& function);
+    void AddFunctionUnderName(HBA_NAME name, CnaFunction& function);
+    void AddFunctionUnderCurrentMAC(CnaFunction& function);
+    void AddFunctionUnderBoardNumber(uint32_t board, CnaFunction& function);
 
     void InitBandcoreMgmt();
     void GroupAdaptersByCard();
     // Returns true if the attributes of the function must be read again: if a refresh was requested, or if they were
     // last read at least 3 seconds ago. Also clears the request.
-    bool DecideRefreshAndClearRequest(const CnaFunction& function);
-    void RequestRefresh();  // makes the next call of RefreshCNAAttrs() read the attributes again
+    bool DecideAttributeRefreshAndClearRequest(const CnaFunction& function);
+    void RequestAttributeRefresh();  // makes the next call of RefreshCNAAttrs() read the attributes again
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 

@@ -28,13 +28,13 @@ bool CRizCNAMgmt::GetPhysicalAttrs(HBA_NAME name)
     return function && function->GetProps(/* unused */ false) == RM_STATUS_OK;
 }
 
-void CRizCNAMgmt::RequestRefresh()
+void CRizCNAMgmt::RequestAttributeRefresh()
 {
     std::lock_guard lock(m_Lock);
     m_bRefreshAttrs = true;
 }
 
-bool CRizCNAMgmt::DecideRefreshAndClearRequest(const CnaFunction& function)
+bool CRizCNAMgmt::DecideAttributeRefreshAndClearRequest(const CnaFunction& function)
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
@@ -68,7 +68,7 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
         return refreshFunctionPortAndAdapter(*function);
     // The attributes are read again only if a caller has requested a refresh (see FEATURE_REFRESH_ATTRS), or if they
     // are at least 3 seconds old.
-    const bool isRefreshNecessary = DecideRefreshAndClearRequest(*function);
+    const bool isRefreshNecessary = DecideAttributeRefreshAndClearRequest(*function);
     if (!isRefreshNecessary)
         return RM_STATUS_OK;
 
@@ -141,7 +141,7 @@ RM_STATUS CRizCNAMgmt::TDRTest(HBA_NAME function, rm_diag_results* results, _RM_
     return port ? port->CNATDRTest(results, tdr) : NOT_FOUND;
 }
 
-static bool isOfSecondGeneration(const CnaFunction* function)
+static bool hasSecondGenerationAdapter(const CnaFunction* function)
 {
     return function && function->m_pAdapter && function->m_pAdapter->IsSecondGeneration();
 }
@@ -152,7 +152,7 @@ RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME name, uint8_t set, uint32_t* value)
     if (!value)
         return RM_STATUS_ERROR;
     const CnaFunction* function = GetCnaFunction(name);
-    if (!isOfSecondGeneration(function) || !function->m_pPort)  // only the second generation has this limit
+    if (!hasSecondGenerationAdapter(function) || !function->m_pPort)  // only the second generation has this limit
         return NOT_AVAILABLE;
     return set ? function->m_pPort->SetTxThrottle(*value) : function->m_pPort->GetTxThrottle(value);
 }
@@ -161,7 +161,7 @@ RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info
 {
     const CnaFunction* function = GetCnaFunction(name);
     // Only the NIC functions of second-generation adapters have VN-tags.
-    if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
+    if (!hasSecondGenerationAdapter(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
         return NOT_AVAILABLE;
     const uint16_t pciFunction = copyUnderLock(function->m_pAdapter, function->m_PciFunc);
     return function->m_pPort->SetVNTagConfigInfo(info, pciFunction);
@@ -184,7 +184,7 @@ RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_
 RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME name, uint32_t state)
 {
     const CnaFunction* function = GetCnaFunction(name);
-    return isOfSecondGeneration(function) ? function->m_pAdapter->SetVNTagState(state) : NOT_AVAILABLE;
+    return hasSecondGenerationAdapter(function) ? function->m_pAdapter->SetVNTagState(state) : NOT_AVAILABLE;
 }
 
 // Copies the entries of the event log to `log`, and then removes them from the CnaAdapter.
@@ -199,8 +199,8 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
         return RM_STATUS_ERROR;
     EventLog* events = function->m_pAdapter->GetEventLogObject();
     events->GetEventLogEntries();
-    // ExtractEntries() removes the entries from `events`, even if they do not fit into the list of the caller.
-    const std::vector<EventLog_Entry> entries = events->ExtractEntries();
+    // RemoveAndReturnEntries() removes the entries from `events`, even if they do not fit into the list of the caller.
+    const std::vector<EventLog_Entry> entries = events->RemoveAndReturnEntries();
     const uint32_t capacity = log->count;
     log->count = uint32_t(entries.size());
     if (capacity < entries.size())

@@ -88,7 +88,7 @@ RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, in
 // Erases the settings of the port at the next reboot.
 RM_STATUS CnaPort::EraseConfig()
 {
-    return eraseConfigAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
+    return scheduleConfigEraseAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
 }
 
 // Parses a list of the speeds that a port can choose by auto-negotiation ("AN"). Adds the first `count` speeds of

@@ -37,7 +37,7 @@ const Loopback* findLoopback(RM_DIAG_TEST test)
 
 // Repeats a pattern of one or two characters until it has the full length of RM_DIAG_PATTERN_SIZE characters. Returns
 // longer patterns unchanged, even if they do not have the full length. An empty pattern selects the default pattern.
-std::string expandPattern(const std::string& pattern)
+std::string repeatPatternToFullLength(const std::string& pattern)
 {
     constexpr char DEFAULT_PATTERN[] = "12345678";  // has the full length
     constexpr size_t MAX_REPEATED_LENGTH = 2;
@@ -56,7 +56,7 @@ public:
         : m_port(port),
           m_kind(kind),
           m_stopOnErrors(stopOnErrors),
-          m_pattern(expandPattern(pattern)),
+          m_pattern(repeatPatternToFullLength(pattern)),
           m_results(results)
     {
     }
@@ -211,7 +211,7 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
 // ---- Twisted-pair ports
 
-static uint32_t convertSelfTestResult(uint32_t result)
+static uint32_t convertSelfTestResultToDiagStatus(uint32_t result)
 {
     // Each pair consists of a result that the port reports, and the status for rm_diag_results::DiagStatus. The result
     // 0 means that the port has passed the test. What the failures 1 and 4 mean is unknown, so RmDiag.h has no names
@@ -230,7 +230,7 @@ RM_STATUS CnaPort::CNAMDIOSelfTest(rm_diag_results* results)
     uint32_t result = 0;
     if (const RM_STATUS failed = RunMDIOSelfTest(GetHandle(), &result))
         return failed;
-    atomicWord(results->DiagStatus) = convertSelfTestResult(result);
+    atomicWord(results->DiagStatus) = convertSelfTestResultToDiagStatus(result);
     return RM_STATUS_OK;
 }
 

@@ -8,14 +8,14 @@ RM_STATUS EventLog::RefreshEventLogs()
 {
     // A refresh replaces the old entries by those that the adapter has now. Reading entries from the adapter is not
     // supported, so only remove the old entries.
-    ExtractEntries();
+    RemoveAndReturnEntries();
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS EventLog::ClearEventLogs()
 {
     const RM_STATUS status = MAL_ClearEventLog(m_AdapterTag);
-    ExtractEntries();  // also removes the entries of this object
+    RemoveAndReturnEntries();  // also removes the entries of this object
     return status;
 }
 
@@ -26,7 +26,7 @@ uint32_t EventLog::GetSize() const
     return uint32_t(m_Entries.size());
 }
 
-std::vector<EventLog_Entry> EventLog::ExtractEntries()
+std::vector<EventLog_Entry> EventLog::RemoveAndReturnEntries()
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_Entries, {});

@@ -22,7 +22,8 @@ public:
     virtual RM_STATUS RefreshEventLogs();
     virtual RM_STATUS ClearEventLogs();
     virtual uint32_t GetSize() const;
-    std::vector<EventLog_Entry> ExtractEntries();  // returns all entries, and then removes them from this object
+    std::vector<EventLog_Entry>
+    RemoveAndReturnEntries();  // returns all entries, and then removes them from this object
 
     const int32_t m_AdapterTag;
     std::vector<EventLog_Entry> m_Entries;

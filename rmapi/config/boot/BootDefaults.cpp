@@ -54,11 +54,11 @@ RM_STATUS recreateRegionIfDebugOptionIsSet(int board, const DefaultRegion& defau
 
 // Writes a region that contains only its signature, and the topology if the adapter supports only one. All other bytes
 // are `fill`.
-RM_STATUS writeDefaultSettings(int board, const DefaultRegion& defaults, uint8_t fill = 0)
+RM_STATUS writeDefaultBootRegion(int board, const DefaultRegion& defaults, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
     initRegionImageWithSignature(image, defaults.size, defaults.signature, fill);
-    if (defaults.topologyCode && isPointToPointOnly(board))
+    if (defaults.topologyCode && supportsOnlyPointToPoint(board))
         image[defaults.topologyOffset] = defaults.topologyCode;
     return defaults.write(board, image);
 }
@@ -67,7 +67,7 @@ RM_STATUS writeDefaultSettings(int board, const DefaultRegion& defaults, uint8_t
 // rm.conf, which is usually 0. The port names in this region do not change. If the region contains no names, the
 // function writes the factory names. It never writes the names that the port is using now, because these can be
 // temporary.
-RM_STATUS resetLoopAndFabricAddress(int board)
+RM_STATUS resetLoopAddressAndFabricAddress(int board)
 {
     const uint8_t defaultByte = Options.fillByte;
     NvParams image;
@@ -95,11 +95,11 @@ RM_STATUS XLRM_SetBootParamsX86Init(int board)
         return failed;
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, X86_DEVICES))
         return failed;
-    if (const RM_STATUS failed = resetLoopAndFabricAddress(board))
+    if (const RM_STATUS failed = resetLoopAddressAndFabricAddress(board))
         return failed;
-    if (const RM_STATUS failed = writeDefaultSettings(board, X86))
+    if (const RM_STATUS failed = writeDefaultBootRegion(board, X86))
         return failed;
-    return writeDefaultSettings(board, X86_DEVICES);
+    return writeDefaultBootRegion(board, X86_DEVICES);
 }
 
 // Restores the default settings for OpenBoot.
@@ -107,7 +107,7 @@ RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, OPEN_BOOT))
         return failed;
-    return writeDefaultSettings(board, OPEN_BOOT);
+    return writeDefaultBootRegion(board, OPEN_BOOT);
 }
 
 // Restores the default settings for EFI. The loop address of the port is one of these settings, but it is stored in
@@ -117,9 +117,9 @@ RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, EFI))
         return failed;
-    if (const RM_STATUS failed = resetLoopAndFabricAddress(board))
+    if (const RM_STATUS failed = resetLoopAddressAndFabricAddress(board))
         return failed;
-    return writeDefaultSettings(board, EFI, Options.fillByte);
+    return writeDefaultBootRegion(board, EFI, Options.fillByte);
 }
 
 // Like XLRM_SetBootParamsEFIInit(), but also removes the NVMe boot devices.
@@ -127,7 +127,7 @@ RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)
 {
     printEntry(" Board=%u", board);
     bool hasNvme;
-    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
+    if (const RM_STATUS failed = readNvmeBootSupport(board, hasNvme))
         return failed;
     if (hasNvme) {
         // Delete the object that contains the NVMe boot devices, and create a new object without devices.

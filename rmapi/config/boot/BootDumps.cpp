@@ -18,12 +18,12 @@ struct PrintedRegion {
     RM_STATUS (*read)(int board, void* image);
 };
 
-RM_STATUS readRegion0(int board, void* image)
+RM_STATUS readPortNamesRegion(int board, void* image)
 {
     return BFS_ReadConfigRegion0(board, static_cast<NvParams*>(image));
 }
 
-constexpr PrintedRegion NAMES{REGION_NV_PARAMS, sizeof(NvParams), readRegion0};
+constexpr PrintedRegion NAMES{REGION_NV_PARAMS, sizeof(NvParams), readPortNamesRegion};
 constexpr PrintedRegion WAKEUP{REGION_WAKEUP, REGION_SIZE_WAKEUP, BFS_ReadWakeupParams};
 constexpr PrintedRegion X86{REGION_BOOT, REGION_SIZE_BOOT_X86, BFS_ReadConfigRegion8_X86};
 constexpr PrintedRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, BFS_ReadConfigRegion9};
@@ -66,7 +66,7 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
 
 // Prints a field as 32-bit words. `field` is a copy, because a reference to an unaligned field is not allowed.
 template <typename Field>
-void printWords(const char* name, Field field)
+void printFieldAs32BitWords(const char* name, Field field)
 {
     uint32_t words[sizeof field / sizeof(uint32_t)];
     memcpy(words, &field, sizeof words);
@@ -81,20 +81,20 @@ void printBytes(const char* name, const Field& field)
     DumpBytesAscii(&field, sizeof field);
 }
 
-void printNvmeObject(const EFI_NVME_STRUCT& object)
+void printNvmeBootDeviceList(const EFI_NVME_STRUCT& object)
 {
     rm_printf("\n\nEFI_NVME_STRUCT dump:");
     printBytes("signature", object.signature);
-    printWords("version", object.version);
-    printWords("NVME_Enable", object.NVME_Enable);
+    printFieldAs32BitWords("version", object.version);
+    printFieldAs32BitWords("NVME_Enable", object.NVME_Enable);
     printBytes("NvmeObjectRegionEndSig", object.NvmeObjectRegionEndSig);
     for (int i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const EFI_NVME_BOOT_DEVICE& device = object.BootDevices[i];
         rm_printf("\n\nEFI NVMe Boot Device: %d", i);
-        printWords("NameSpaceID", device.NameSpaceID);
-        printWords("NVME_DeviceId", device.NVME_DeviceId);
-        printWords("NVME_WWPN", device.NVME_WWPN);
-        printWords("NVME_WWNN", device.NVME_WWNN);
+        printFieldAs32BitWords("NameSpaceID", device.NameSpaceID);
+        printFieldAs32BitWords("NVME_DeviceId", device.NVME_DeviceId);
+        printFieldAs32BitWords("NVME_WWPN", device.NVME_WWPN);
+        printFieldAs32BitWords("NVME_WWNN", device.NVME_WWNN);
         printBytes("HostNQN", device.HostNQN);
         printBytes("SubNQN", device.SubNQN);
         printBytes("UUID", device.UUID);
@@ -127,16 +127,16 @@ RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
     printEntry(" Board=%u", board);
     if (const RM_STATUS status = XLRM_GetBootParamsEFIRaw(board); mustStopDump(status))
         return status;
-    // checkNvmeBootSupport() returns RM_STATUS_OK if the name of the port cannot be read. Report this failure here.
+    // readNvmeBootSupport() returns RM_STATUS_OK if the name of the port cannot be read. Report this failure here.
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return RM_STATUS(failed);
     bool hasNvme;
-    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme); failed || !hasNvme)
+    if (const RM_STATUS failed = readNvmeBootSupport(board, hasNvme); failed || !hasNvme)
         return failed;
     EFI_NVME_STRUCT object;
     if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
         return failed;
-    printNvmeObject(object);
+    printNvmeBootDeviceList(object);
     return RM_STATUS_OK;
 }

@@ -85,7 +85,7 @@ void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 }
 
 // Checks all settings except for those of the link: the speed, the topology and the loop address.
-bool areNonLinkSettingsValid(const Efi& params)
+bool areAllSettingsExceptLinkValid(const Efi& params)
 {
     return areValidSettings(params, SETTINGS) &&
            std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
@@ -104,7 +104,7 @@ bool isValid(const EFI_NVME_STRUCT& nvme)
 // Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructEFI(Efi* params)
 {
-    initSettings(*params, SETTINGS);
+    clearSettingsAndSetLimits(*params, SETTINGS);
 }
 
 // Like BFS_InitBootStructEFI(). Also clears the NVMe boot devices.
@@ -123,8 +123,8 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region10, gSigRegion10)) {
-        loadSettings(*params, getEfiBootSettingsTable(board), region10);
-        if (isPointToPointOnly(board))
+        loadSettingsFromImage(*params, getEfiBootSettingsTable(board), region10);
+        if (supportsOnlyPointToPoint(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadBootDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
@@ -133,7 +133,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     // default value.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
-    setBootStateAndMarkMissingSettings(*params, board, bootState);
+    setBootStateAndMarkUnsupportedSettings(*params, board, bootState);
     if (isDirezov(board) || isZevude(board))  // these families have no reset delay
         params->ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
@@ -163,7 +163,7 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 {
-    if (!areNonLinkSettingsValid(*params))
+    if (!areAllSettingsExceptLinkValid(*params))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return checkLinkSettings(port, *params);
 }
@@ -171,7 +171,7 @@ RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry("");  // prints only the name of this function, without arguments
-    if (!areNonLinkSettingsValid(params->Efi) || !isValid(params->Nvme))
+    if (!areAllSettingsExceptLinkValid(params->Efi) || !isValid(params->Nvme))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return checkLinkSettings(port, params->Efi);
 }

@@ -42,7 +42,7 @@ constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8
 // Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructOB(OpenBoot* params)
 {
-    initSettings(*params, SETTINGS);
+    clearSettingsAndSetLimits(*params, SETTINGS);
 }
 
 // Converts the image of region 8 into a record of OpenBoot settings. `bootState` says whether the boot code is enabled.
@@ -50,16 +50,16 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
 {
     BFS_InitBootStructOB(params);
     if (hasSignature(region8, gSigRegion8_OB)) {
-        loadSettings(*params, SETTINGS, region8);
+        loadSettingsFromImage(*params, SETTINGS, region8);
         memcpy(&params->TargetWwpn, region8 + WWPN, sizeof params->TargetWwpn);
         memcpy(params->EightByteLun, region8 + LONG_LUN, sizeof params->EightByteLun);
         params->TargetDid = uint32_t(DID.load(region8));
         params->Lun = uint32_t(LUN.load(region8));
         params->TargetId = uint32_t(TARGET_ID.load(region8));
     }
-    if (isPointToPointOnly(board))
+    if (supportsOnlyPointToPoint(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
-    setBootStateAndMarkMissingSettings(*params, board, bootState);
+    setBootStateAndMarkUnsupportedSettings(*params, board, bootState);
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     return RM_STATUS_OK;

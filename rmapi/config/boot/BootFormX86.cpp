@@ -76,7 +76,7 @@ bool isValid(const RM_BOOT_DEVICE_X86& device)
 // Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructX86(X86* params)
 {
-    initSettings(*params, SETTINGS);
+    clearSettingsAndSetLimits(*params, SETTINGS);
 }
 
 // Converts the images of the regions into a record of x86 settings. Region 0 contains the loop address, region 8 the
@@ -88,7 +88,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
     BFS_InitBootStructX86(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region8, gSigRegion8_X86)) {
-        loadSettings(*params, SETTINGS, region8);
+        loadSettingsFromImage(*params, SETTINGS, region8);
         if (!HAS_TIMER.load(region8))
             params->PlogiRetryTimer.Value = 0;
         loadBootDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
@@ -97,9 +97,9 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
         for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
             loadBootDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     }
-    if (isPointToPointOnly(board))
+    if (supportsOnlyPointToPoint(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
-    setBootStateAndMarkMissingSettings(*params, board, bootState);
+    setBootStateAndMarkUnsupportedSettings(*params, board, bootState);
     return RM_STATUS_OK;
 }
 

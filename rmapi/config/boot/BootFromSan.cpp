@@ -29,14 +29,14 @@ RM_STATUS replaceNotInitializedByOk(RM_STATUS status)
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS_OK : status;
 }
 
-RM_STATUS readX86Regions(int board, RegionImages& images)
+RM_STATUS readX86SettingsRegions(int board, RegionImages& images)
 {
     if (const RM_STATUS failed = replaceNotInitializedByOk(BFS_ReadConfigRegion8_X86(board, images.region8)))
         return failed;
     return replaceNotInitializedByOk(BFS_ReadConfigRegion9(board, images.region9));
 }
 
-RM_STATUS readEfiRegion(int board, RegionImages& images)
+RM_STATUS readEfiSettingsRegion(int board, RegionImages& images)
 {
     return replaceNotInitializedByOk(BFS_ReadConfigRegion10(board, images.region10));
 }
@@ -54,11 +54,11 @@ RM_STATUS readBootRegionImages(int board, RM_STATUS (*readRegions)(int board, Re
 }
 
 // Reads the setting FABLEnabled: whether the fabric assigns the boot LUN.
-RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
+RM_STATUS readFabricAssignedBootLunEnabled(int board, RM_BOOT_PARAM& item)
 {
     constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
     constexpr uint8_t ENABLED = 0x20;
-    if (!supportsFabricAssignedBoot(board)) {
+    if (!supportsFabricAssignedBootLun(board)) {
         item.Value = BOOT_NOT_APPLICABLE;
         return RM_STATUS_OK;
     }
@@ -72,7 +72,7 @@ RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readBootRegionImages(board, readX86Regions, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readX86SettingsRegions, images))
         return failed;
     return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &params);
 }
@@ -90,22 +90,22 @@ RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
 RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readBootRegionImages(board, readEfiRegion, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readEfiSettingsRegion, images))
         return failed;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &params);
-    return readFabricAssignedBoot(board, params.FABLEnabled);
+    return readFabricAssignedBootLunEnabled(board, params.FABLEnabled);
 }
 
-RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS readEfiSettingsAndNvmeIfSupported(int board, RM_BOOT_PARAMS_EFI_V2& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readBootRegionImages(board, readEfiRegion, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readEfiSettingsRegion, images))
         return failed;
     BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.bootState, &params);
-    if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
+    if (const RM_STATUS failed = readFabricAssignedBootLunEnabled(board, params.Efi.FABLEnabled))
         return failed;
     bool hasNvme;
-    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
+    if (const RM_STATUS failed = readNvmeBootSupport(board, hasNvme))
         return failed;
     if (!hasNvme) {
         params.Nvme.NVME_Enable = BOOT_NOT_APPLICABLE;
@@ -127,7 +127,7 @@ RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
 
 // Writes the settings for the x86 BIOS to the adapter's configuration regions: the loop address to region 0, and most
 // other settings to the regions 8 and 9.
-RM_STATUS writeX86Regions(int board, const RM_BOOT_PARAMS_X86& params)
+RM_STATUS writeX86SettingsRegions(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
@@ -140,7 +140,7 @@ RM_STATUS writeX86Regions(int board, const RM_BOOT_PARAMS_X86& params)
 }
 
 // Writes the regions with the EFI settings: region 0, which contains the loop address, and region 10.
-RM_STATUS writeEfiRegions(int board, const RM_BOOT_PARAMS_EFI& params)
+RM_STATUS writeEfiSettingsRegions(int board, const RM_BOOT_PARAMS_EFI& params)
 {
     if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
@@ -166,9 +166,9 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     // Read the present EFI settings from region 10, and convert them into a record. The conversion also needs the loop
     // address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the loop
-    // address is replaced below, and writeEfiRegions() does not write the state of the boot code.
+    // address is replaced below, and writeEfiSettingsRegions() does not write the state of the boot code.
     RegionImages images;
-    if (readEfiRegion(board, images) != RM_STATUS_OK)
+    if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
@@ -183,7 +183,7 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
         to.TargetWwpn = from.TargetWwpn;
         to.Lun = from.Lun;
     }
-    return writeEfiRegions(board, efi) == RM_STATUS_OK;
+    return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }
 
 // After a write of EFI settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
@@ -192,9 +192,9 @@ bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     // Read the present x86 settings from the regions 8 and 9, and convert them into a record. The conversion also needs
     // the loop address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the
-    // loop address is replaced below, and writeX86Regions() does not write the state of the boot code.
+    // loop address is replaced below, and writeX86SettingsRegions() does not write the state of the boot code.
     RegionImages images;
-    if (readX86Regions(board, images) != RM_STATUS_OK)
+    if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_X86 x86;
     BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
@@ -204,13 +204,13 @@ bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
         const auto lowByteOfLun = uint8_t(device.Lun);  // the x86 settings have space for only one byte
         x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, lowByteOfLun};
     }
-    return writeX86Regions(board, x86) == RM_STATUS_OK;
+    return writeX86SettingsRegions(board, x86) == RM_STATUS_OK;
 }
 
 // Writes the setting FABLEnabled: whether the fabric assigns the boot LUN.
-RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
+RM_STATUS writeFabricAssignedBootLunEnabled(int board, const RM_BOOT_PARAM& item)
 {
-    if (!supportsFabricAssignedBoot(board) || item.Value == BOOT_NOT_APPLICABLE)
+    if (!supportsFabricAssignedBootLun(board) || item.Value == BOOT_NOT_APPLICABLE)
         return RM_STATUS_OK;
     const uint32_t enabled = item.Value != 0;
     return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, sizeof enabled, &enabled);
@@ -218,7 +218,7 @@ RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
 
 RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
 {
-    if (const RM_STATUS failed = writeX86Regions(board, params))
+    if (const RM_STATUS failed = writeX86SettingsRegions(board, params))
         return failed;
     // Adapters of the Silvar family are an exception: they keep the state of their boot code and their EFI settings.
     // The reason is unknown.
@@ -245,10 +245,10 @@ RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
 // the function still writes all other settings. It returns this failure only at the end.
 RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
-    if (const RM_STATUS failed = writeEfiRegions(board, params))
+    if (const RM_STATUS failed = writeEfiSettingsRegions(board, params))
         return failed;
     const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
-    if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
+    if (const RM_STATUS failed = writeFabricAssignedBootLunEnabled(board, params.FABLEnabled))
         return failed;
     if (!copyEfiSettingsToX86(board, params))
         return RM_STATUS_ERROR_BOOT_SYNC;
@@ -267,10 +267,10 @@ RM_STATUS writeEfiSettings(int board, const RM_BOOT_PARAMS_EFI& params)
     return writeEfiSettingsAndNvmeDevices(board, params, nullptr);
 }
 
-RM_STATUS writeEfiV2Settings(int board, const RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS writeEfiSettingsAndNvmeIfSupported(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 {
     bool hasNvme;
-    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
+    if (const RM_STATUS failed = readNvmeBootSupport(board, hasNvme))
         return failed;
     return writeEfiSettingsAndNvmeDevices(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
 }
@@ -338,7 +338,8 @@ RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readSettingsOrPrintRegionsIfNull(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
+    return readSettingsOrPrintRegionsIfNull(board, params, readEfiSettingsAndNvmeIfSupported,
+                                            XLRM_GetBootParamsEFIRaw_V2);
 }
 
 // The functions with "Init" in their names write the default settings.
@@ -360,5 +361,6 @@ RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return writeSettingsOrDefaultsIfNull(board, params, writeEfiV2Settings, XLRM_SetBootParamsEFIInit_V2);
+    return writeSettingsOrDefaultsIfNull(board, params, writeEfiSettingsAndNvmeIfSupported,
+                                         XLRM_SetBootParamsEFIInit_V2);
 }

@@ -30,7 +30,7 @@ int32_t ImageField::load(const uint8_t* image) const
 }
 
 // Converts the value of a setting into the bits that the image contains at the position of the mask.
-static uint32_t convertToBits(const ImageField& field, int32_t value)
+static uint32_t convertValueToImageBits(const ImageField& field, int32_t value)
 {
     if (field.kind == ImageField::CODE) {
         const auto row = std::ranges::find(field.codeTable->rows, value, &CodeTable::Row::value);
@@ -47,7 +47,7 @@ void ImageField::store(uint8_t* image, int32_t value) const
     // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
     // them.
     for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte) {
-        const uint32_t bits = convertToBits(*this, value);
+        const uint32_t bits = convertValueToImageBits(*this, value);
         image[offset + byte] |= uint8_t(bits >> (8 * byte));  // the image is little-endian
     }
 }

@@ -87,7 +87,7 @@ using BootSettingsTable = std::type_identity_t<std::span<const BootSetting<Recor
 
 // Clears the record, and fills in the default, the minimum and the maximum of each setting.
 template <typename Record>
-void initSettings(Record& record, BootSettingsTable<Record> settings)
+void clearSettingsAndSetLimits(Record& record, BootSettingsTable<Record> settings)
 {
     record = {};
     for (const BootSetting<Record>& setting : settings)
@@ -97,7 +97,7 @@ void initSettings(Record& record, BootSettingsTable<Record> settings)
 
 // Reads the settings from the image of a region. A setting that is not in the image keeps its value.
 template <typename Record>
-void loadSettings(Record& record, BootSettingsTable<Record> settings, const uint8_t* image)
+void loadSettingsFromImage(Record& record, BootSettingsTable<Record> settings, const uint8_t* image)
 {
     record.Configured = 1;
     for (const BootSetting<Record>& setting : settings)

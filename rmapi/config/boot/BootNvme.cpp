@@ -33,7 +33,7 @@ RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
 }
 
 // Returns RM_STATUS_OK if the adapter has the object with the NVMe boot devices, and OBJECT_NOT_FOUND if not.
-static RM_STATUS checkNvmeObjectExists(int board)
+static RM_STATUS checkNvmeBootDeviceListExists(int board)
 {
     uint32_t size = 0;
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
@@ -42,26 +42,26 @@ static RM_STATUS checkNvmeObjectExists(int board)
 // Creates the object that contains the NVMe boot devices. The new object contains no devices. Another process can
 // create the object while this function waits for the semaphore. Therefore the function checks whether the object
 // exists when it has acquired the semaphore.
-static RM_STATUS createNvmeObject(int board)
+static RM_STATUS createEmptyNvmeBootDeviceList(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");  // the caller, whose name appears in the log
     if (!lock)
         return lock.status();
-    if (const RM_STATUS status = checkNvmeObjectExists(board); status != OBJECT_NOT_FOUND)
+    if (const RM_STATUS status = checkNvmeBootDeviceListExists(board); status != OBJECT_NOT_FOUND)
         return status;
     if (const RM_STATUS failed = BFS_InitNVMeBootParamsEFI(board))
         return failed;
-    return checkNvmeObjectExists(board);  // fails if the adapter has not stored the new object
+    return checkNvmeBootDeviceListExists(board);  // fails if the adapter has not stored the new object
 }
 
 RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pEfiNvmeParams=%p", board, object);
     *object = {};
-    RM_STATUS status = checkNvmeObjectExists(board);
+    RM_STATUS status = checkNvmeBootDeviceListExists(board);
     // The adapter does not have a list of NVMe boot devices yet. So create an empty list, which is then read below.
     if (status == OBJECT_NOT_FOUND)
-        status = createNvmeObject(board);
+        status = createEmptyNvmeBootDeviceList(board);
     if (status != RM_STATUS_OK)
         return status;
     uint32_t bytesRead = 0;
@@ -70,7 +70,7 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
 
 // Copies the boot devices, and converts the byte order of their names. The object on the adapter and the record of
 // RmBoot.h use different byte orders: in one of them, the 4 bytes of each half of a name are reversed.
-static RM_STATUS copyAndConvertNameByteOrder(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
+static RM_STATUS copyDevicesAndConvertByteOrderOfWwns(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;
     if (gHostEndian != 0)  // a big-endian host
@@ -86,12 +86,12 @@ static RM_STATUS copyAndConvertNameByteOrder(const EFI_NVME_STRUCT& from, EFI_NV
 RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, object, params);
-    return copyAndConvertNameByteOrder(*object, *params);
+    return copyDevicesAndConvertByteOrderOfWwns(*object, *params);
 }
 
 // Converts the record of RmBoot.h into the object of the adapter. They differ in the byte order of the port names.
 RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, params, object);
-    return copyAndConvertNameByteOrder(*params, *object);
+    return copyDevicesAndConvertByteOrderOfWwns(*params, *object);
 }

@@ -12,7 +12,7 @@
 
 // ---- Kinds of adapters
 
-bool isPointToPointOnly(int board)
+bool supportsOnlyPointToPoint(int board)
 {
     return isDirezovG6(board) || isZevude(board);
 }
@@ -22,19 +22,20 @@ bool usesPellixSpeedCodes(int board)
     return IsPellixEnterprise(board) || isPellixBlade(board);
 }
 
-bool supportsFabricAssignedBoot(int board)
+bool supportsFabricAssignedBootLun(int board)
 {
     return RizIsSli4(board);
 }
 
-RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
+RM_STATUS readNvmeBootSupport(int board, bool& isSupported)
 {
     isSupported = false;
     HBA_NAME port;
     // If the name of the port cannot be read, the port counts as a port without NVMe. So the caller can still read and
     // write all other boot settings.
-    return RizGetWwpn(board, &port) == RM_STATUS_OK ? checkFeature(port, FEATURE_NVMEBOOTFROMSAN, isSupported)
-                                                    : RM_STATUS_OK;
+    return RizGetWwpn(board, &port) == RM_STATUS_OK
+               ? checkIfFeatureIsSupported(port, FEATURE_NVMEBOOTFROMSAN, isSupported)
+               : RM_STATUS_OK;
 }
 
 // ---- State of the boot code

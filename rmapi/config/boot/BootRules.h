@@ -6,13 +6,13 @@
 
 constexpr int32_t TOPOLOGY_POINT_TO_POINT = 3;
 
-bool isPointToPointOnly(int board);
+bool supportsOnlyPointToPoint(int board);
 bool usesPellixSpeedCodes(int board);
-bool supportsFabricAssignedBoot(int board);
+bool supportsFabricAssignedBootLun(int board);
 // Checks whether the adapter can boot from NVMe devices, and writes the result to `isSupported`. Returns RM_STATUS_OK,
-// or the status of checkFeature() if the check fails. If the name of the port cannot be read, NVMe counts as not
-// supported, and the function returns RM_STATUS_OK.
-[[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
+// or the status of checkIfFeatureIsSupported() if the check fails. If the name of the port cannot be read, NVMe counts
+// as not supported, and the function returns RM_STATUS_OK.
+[[nodiscard]] RM_STATUS readNvmeBootSupport(int board, bool& isSupported);
 
 // An adapter can offer its boot code when the host starts. The image of region 4 (the wake-up record) says whether this
 // is enabled. readBootState() writes this image to `bootState`, and isBootEnabled() evaluates it. If an adapter does
@@ -23,10 +23,10 @@ bool isBootEnabled(int board, const uint8_t* bootState);
 // Completes a record after its other settings were read from the regions of the adapter. Sets AdapterBootEnabled, and
 // sets the values of settings that the adapter does not have to BOOT_NOT_APPLICABLE.
 template <typename Record>
-void setBootStateAndMarkMissingSettings(Record& record, int board, const uint8_t* bootState)
+void setBootStateAndMarkUnsupportedSettings(Record& record, int board, const uint8_t* bootState)
 {
     record.AdapterBootEnabled.Value = isBootEnabled(board, bootState);
-    if (isPointToPointOnly(board) || isDirezovCnaUsingBoardNum(board))
+    if (supportsOnlyPointToPoint(board) || isDirezovCnaUsingBoardNum(board))
         record.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;

@@ -21,13 +21,13 @@ static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
     uint8_t isShown = show, isFixed = 0;
     bool isSupported;
     const RM_STATUS failed =
-        checkCommandSupport(isSupported, [&] { return SC_GetXROMPresentation(board, &isShown, &isFixed); });
+        checkSupportBySendingCommand(isSupported, [&] { return SC_GetXROMPresentation(board, &isShown, &isFixed); });
     needsChange = isSupported && !isFixed && isShown != show;
     return failed;
 }
 
 // The boot code is in the expansion ROM. So the host cannot boot from the adapter if the ROM is hidden.
-RM_STATUS showHiddenRom(int board)
+RM_STATUS makeBootRomVisibleToHost(int board)
 {
     constexpr bool SHOW = true;
     bool isHidden;
@@ -41,7 +41,7 @@ RM_STATUS showHiddenRom(int board)
 
 // Enables or disables the boot code of an SLI-4 adapter. The boot code is in the expansion ROM, so this function also
 // shows the ROM to the host, or hides it.
-static RM_STATUS setBootCodeEnabledAndRomShown(int board, bool enable)
+static RM_STATUS setBootCodeEnabledAndRomVisible(int board, bool enable)
 {
     uint8_t isEnabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &isEnabled))
@@ -91,13 +91,13 @@ static RM_STATUS enableBootProgram(int board)
 static RM_STATUS setBootBiosEnabled(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
-        return setBootCodeEnabledAndRomShown(board, enable);
+        return setBootCodeEnabledAndRomVisible(board, enable);
     if (enable)
         return enableBootProgram(board);
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
 }
 
-static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
+static RM_STATUS acquireSemaphoreAndSetBootBiosEnabled(int board, bool enable)
 {
     trace(TRACE_SEMAPHORE, "SetBootBiosState: calling acquireHbaSemaphore: ");
     const AdapterLock lock(board);
@@ -130,8 +130,8 @@ static RM_STATUS checkPortAndSetBootState(HBA_NAME port, uint32_t state,
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    // acquireSemaphoreAndSetBootBios() makes the change if the port supports it.
-    return checkPortAndSetBootState(port, state, acquireSemaphoreAndSetBootBios);
+    // acquireSemaphoreAndSetBootBiosEnabled() makes the change if the port supports it.
+    return checkPortAndSetBootState(port, state, acquireSemaphoreAndSetBootBiosEnabled);
 }
 
 RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state)

@@ -18,7 +18,7 @@ RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state);
 // Makes the expansion ROM of an SLI-4 adapter visible to the host. The host needs the ROM to find the boot code.
 // Returns RM_STATUS_OK if the ROM is visible, and also if the adapter does not allow this change. The caller must hold
 // the port's semaphore.
-RM_STATUS showHiddenRom(int board);
+RM_STATUS makeBootRomVisibleToHost(int board);
 // Enables or disables booting from the network. `method` is the name of the protocol by which the host boots, for
 // example "PXE". It can be null if `enable` is 0. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not
 // belong to a converged adapter.

@@ -125,7 +125,7 @@ static_assert(sizeof(ShortDriverParam) == 116);
 
 // Copies a record. The texts of the copy always end with a null character.
 template <typename Param>
-static RM_DriverParam copyRecord(const Param& param)
+static RM_DriverParam copyToDriverParam(const Param& param)
 {
     RM_DriverParam copy{.low = param.low,
                         .high = param.high,
@@ -144,21 +144,21 @@ int ConvertDriverParamsToGeneralFormat(RM_DriverParam* destination, const void* 
     for (int i = 0; i < count; ++i) {
         ShortDriverParam param;
         memcpy(&param, bytes + i * sizeof param, sizeof param);
-        destination[i] = copyRecord(param);
+        destination[i] = copyToDriverParam(param);
     }
     return count;
 }
 
 int CopyDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
 {
-    std::transform(source, source + count, destination, copyRecord<RM_DriverParam>);
+    std::transform(source, source + count, destination, copyToDriverParam<RM_DriverParam>);
     return count;
 }
 
 int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
 {
     std::transform(source, source + count, destination, [](const RM_DriverParam& param) {
-        RM_DriverParam swapped = copyRecord(param);
+        RM_DriverParam swapped = copyToDriverParam(param);
         for (uint32_t* number : {&swapped.low, &swapped.high, &swapped.defaultValue, &swapped.current})
             *number = byteSwap(*number);
         for (uint16_t* number : {&swapped.flags, &swapped.activation})
@@ -180,7 +180,7 @@ RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint
             return status;
     KdlParameter listed[KDL_MAX_PARAMETERS];
     const int found = std::clamp(GetCfgParam(board, listed), 0, KDL_MAX_PARAMETERS);
-    std::transform(listed, listed + found, params, copyRecord<KdlParameter>);
+    std::transform(listed, listed + found, params, copyToDriverParam<KdlParameter>);
     *count = static_cast<uint32_t>(found);
     return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
 }

@@ -121,7 +121,7 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 // the line. It must return true at least once: this means that the file contains the option that the caller
 // wants to change.
 //
-//     changeFrfcConf([&](const std::string& option, std::string& line) {
+//     changeDriverConfigFile([&](const std::string& option, std::string& line) {
 //         if (option != "frfc0_automap")
 //             return false;
 //         line = "int frfc0_automap = 0;\n";
@@ -131,7 +131,7 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 // The file changes only if the function succeeds. Returns RM_STATUS_ERROR_PARAM_FILE_OPEN if there is no such file.
 // Returns RM_STATUS_ERROR_PARAM_FILE_WRITE if `change` never returned true, if the path FRFC_CONF_FILE is a file and
 // not a link to the configuration file, or if the configuration file cannot be written.
-RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change);
+RM_STATUS changeDriverConfigFile(const std::function<bool(const std::string& option, std::string& line)>& change);
 
 // LinuxWriteConfFile() replaces the content of FRFC_CONF_FILE, and LinuxWriteModprobeFile() replaces the content of the
 // file with the options for modprobe. Each line must end with a newline. Both functions keep a copy of the old file

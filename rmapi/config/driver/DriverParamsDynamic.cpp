@@ -17,7 +17,7 @@ static bool isQueueDepthRequest(const char* request)
 static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissingOnBoard)
 {
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(board, port, request, param))
+    if (const RM_STATUS status = parseRequestAndFindParam(board, port, request, param))
         return status;
     isMissingOnBoard = param.record.flags & PARAM_EXCLUDED;
     if (isMissingOnBoard)

@@ -12,7 +12,7 @@
 
 // Copies the lines into one block, in which all lines have the same width: the length of the longest line, and
 // `spareBytes`.
-char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status)
+char* allocateBlockWithLines(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
     size_t longest = 0;
     for (const std::string& line : lines)
@@ -29,7 +29,7 @@ char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, ui
     return block;
 }
 
-bool writeOptionFile(const std::string& path, std::string_view content)
+bool writeDriverOptionsFile(const std::string& path, std::string_view content)
 {
     constexpr mode_t MODE = 0644;
     // replaceFile() keeps the mode of an existing file. So chmod() must set the mode.

@@ -9,11 +9,12 @@
 
 // Copies lines into one block, in which each line occupies `width` bytes. `width` receives the length of the longest
 // line plus `spareBytes`. The caller must free the block. Returns null if there is no memory.
-char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status);
+char* allocateBlockWithLines(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width,
+                             RM_STATUS* status);
 
 // Creates or replaces a file. The file gets the mode 0644, independent of the umask: all users can read the file, and
 // only its owner can write it.
-bool writeOptionFile(const std::string& path, std::string_view content);
+bool writeDriverOptionsFile(const std::string& path, std::string_view content);
 
 // Splits a line of a modprobe file into words. Ignores a backslash together with the newline after it, because the
 // option continues on the next line of the file.

@@ -47,7 +47,7 @@ char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     Lines lines;
     if (!readLines(FRFC_CONF_FILE, lines))
         return nullptr;
-    return createLineBlock(lines, SPACE_FOR_NULL_CHARACTER, count, width, status);  // also sets *status
+    return allocateBlockWithLines(lines, SPACE_FOR_NULL_CHARACTER, count, width, status);  // also sets *status
 }
 
 // For drivers up to version 7 ("V1"): lists the parameters with their default values, and then replaces these values by
@@ -76,11 +76,11 @@ RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
     std::string old;
     if (!readWholeFile(file.c_str(), old))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
-    const bool isWritten = writeOptionFile(file + ".old", old) && replaceFile(file.c_str(), joinLines(lines));
+    const bool isWritten = writeDriverOptionsFile(file + ".old", old) && replaceFile(file.c_str(), joinLines(lines));
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change)
+RM_STATUS changeDriverConfigFile(const std::function<bool(const std::string& option, std::string& line)>& change)
 {
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
@@ -113,7 +113,7 @@ static void setValue(std::string& line, uint32_t value, bool useHex)
 
 // Returns whether an option sets the parameter `name` for a single instance of the driver. For example, the option
 // "frfc0_nodev_tmo" sets "nodev_tmo" for instance 0.
-static bool isOptionForInstance(const std::string& option, const std::string& name)
+static bool isOptionForSingleDriverInstance(const std::string& option, const std::string& name)
 {
     constexpr std::string_view DRIVER = "frfc";
     const size_t endOfNumber = option.find_first_not_of("0123456789", DRIVER.size());
@@ -130,18 +130,18 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     constexpr bool AS_DECIMAL = false;
     // BOARD_OF_PORT means that the limits of the parameter are read from the board of `port`.
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
+    if (const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
-    const std::string name = formatConfParamName(param.record);
-    return changeFrfcConf([&](const std::string& option, std::string& line) {
+    const std::string name = formatParamNameForConfigFile(param.record);
+    return changeDriverConfigFile([&](const std::string& option, std::string& line) {
         const bool isForAll = option == "frfc_" + name;
         if (isForAll)
             setValue(line, param.value, hasHexValue(line));
-        else if (isOptionForInstance(option, name))
+        else if (isOptionForSingleDriverInstance(option, name))
             setValue(line, SAME_AS_ALL_PORTS, AS_DECIMAL);
-        return isForAll;  // changeFrfcConf() fails if the file has no line for all ports
+        return isForAll;  // changeDriverConfigFile() fails if the file has no line for all ports
     });
 }
 
@@ -150,23 +150,23 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
+    if (const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
     int board;
     if (const RM_STATUS status = findBoardOfPort(port, board))
         return status;
-    const std::string name = formatConfParamName(param.record);
+    const std::string name = formatParamNameForConfigFile(param.record);
     const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
     // The new value is hexadecimal if the value for all ports is hexadecimal. The line for all ports comes earlier in
     // the file, so it sets `useHex` in time.
     bool useHex = false;
-    return changeFrfcConf([&](const std::string& option, std::string& line) {
+    return changeDriverConfigFile([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)
             useHex = hasHexValue(line);
         else if (option == instanceOption)
             setValue(line, param.value, useHex);
-        return option == instanceOption;  // changeFrfcConf() fails if the file has no such line
+        return option == instanceOption;  // changeDriverConfigFile() fails if the file has no such line
     });
 }

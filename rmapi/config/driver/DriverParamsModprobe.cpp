@@ -38,7 +38,7 @@ static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 // Creates the file riz-frfc.conf, which then contains only a comment. Returns false if the directory of the file does
 // not exist. If another process has just created the file, returns true and does not change the file, because it can
 // already contain options.
-static bool createOptionsFile()
+static bool createModprobeOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
     const Descriptor file(open(FILES[0].path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
@@ -56,7 +56,7 @@ int getDriverParamFileType(uint32_t* kind)
     const auto* file = std::find_if(std::begin(FILES), std::end(FILES), [&](const auto& each) {
         return std::filesystem::is_regular_file(each.path, ignored);
     });
-    if (file == std::end(FILES) && createOptionsFile())
+    if (file == std::end(FILES) && createModprobeOptionsFile())
         file = FILES;
     const bool found = file != std::end(FILES);
     *kind = found ? static_cast<uint32_t>(file - FILES) + 1 : 0;
@@ -75,7 +75,7 @@ const char* findOrCreateOptionsFile()
 
 // Completes the last line of a file, so that more lines can be appended to the file. If the last line has no newline,
 // or has a backslash before its newline, modprobe would read the next line as a part of the last line.
-static void completeLastLine(std::string& line)
+static void addMissingLineEnd(std::string& line)
 {
     while (!line.ends_with('\n') || line.ends_with("\\\n"))
         line += '\n';
@@ -96,7 +96,7 @@ static bool readModprobeLines(const char* path, Lines& lines)
             lines.push_back(line);
     }
     if (!lines.empty())
-        completeLastLine(lines.back());
+        addMissingLineEnd(lines.back());
     return true;
 }
 
@@ -112,7 +112,7 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     *count = *width = 0;
     Lines lines;
     *status = readOptionsFile(lines);
-    return *status == RM_STATUS_OK ? createLineBlock(lines, SPARE_BYTES, count, width, status) : nullptr;
+    return *status == RM_STATUS_OK ? allocateBlockWithLines(lines, SPARE_BYTES, count, width, status) : nullptr;
 }
 
 // Copies the values of the options in a line to the first `count` records of gDriverParamsBuf1.
@@ -141,7 +141,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 // ---- Writing
 
 // Returns whether a line is the comment that the library writes above the driver's options.
-static bool isOptionsHeader(const std::string& line)
+static bool isCommentAboveDriverOptions(const std::string& line)
 {
     return IsCommentLine(line.c_str()) && line.find(OPTIONS_HEADER) != std::string::npos;
 }
@@ -151,7 +151,7 @@ static bool isOptionsHeader(const std::string& line)
 // end.
 static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const std::string& optionsLine)
 {
-    const auto header = std::find_if(lines.begin(), lines.end(), isOptionsHeader);
+    const auto header = std::find_if(lines.begin(), lines.end(), isCommentAboveDriverOptions);
     if (useExistingHeader && header != lines.end())
         lines.insert(header + 1, optionsLine);
     else
@@ -167,7 +167,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useE
 {
     // If `optionsLine` is empty, no options follow the header. LinuxCleanupModprobeFile() then removes the header
     // again.
-    if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, useExistingHeader, optionsLine)) ||
+    if (!writeDriverOptionsFile(NEW_FILE, formatOptionsFile(lines, useExistingHeader, optionsLine)) ||
         LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     uint32_t kind;
@@ -178,7 +178,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useE
     // missing for a moment.
     std::string old;
     const bool isWritten =
-        readWholeFile(file.path, old) && writeOptionFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;
+        readWholeFile(file.path, old) && writeDriverOptionsFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
@@ -190,10 +190,10 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     if (std::any_of(lines.begin(), lines.end(), isDriverOptionsLine))
         return RM_STATUS_OK;
-    const size_t removedHeaders = std::erase_if(lines, isOptionsHeader);
+    const size_t removedHeaders = std::erase_if(lines, isCommentAboveDriverOptions);
     if (removedHeaders == 0)
         return RM_STATUS_OK;
-    return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    return writeDriverOptionsFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 // Removes all options of the driver from `lines`, and also the comment OPTIONS_HEADER above them. Returns the options
@@ -201,7 +201,7 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
 // not contain the parameter. The caller writes the new line and the comment to the file.
 static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& param)
 {
-    const std::string key = "frfc_" + formatConfParamName(param.record);
+    const std::string key = "frfc_" + formatParamNameForConfigFile(param.record);
     // "enable_fc4_type" is an exception: it is always stored, even with its default value. The reason is unknown.
     const bool mustBeStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
     const auto applyRequest = [&](std::string& options) {
@@ -215,7 +215,7 @@ static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& p
     std::string options;
     bool hasOptions = false;
     for (std::string& line : lines) {
-        if (isOptionsHeader(line))
+        if (isCommentAboveDriverOptions(line))
             line.clear();
         if (!isDriverOptionsLine(line))
             continue;
@@ -255,7 +255,7 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
+    if (const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;

@@ -6,7 +6,7 @@
 #include "common/Log.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 
-static std::string getOptionKey(const std::string& entry)
+static std::string getOptionName(const std::string& entry)
 {
     return entry.substr(0, entry.find('='));
 }
@@ -32,11 +32,11 @@ struct OptionsLine {
     bool has(const std::string& key) const
     {
         return std::any_of(entries.begin(), entries.end(),
-                           [&](const std::string& entry) { return getOptionKey(entry) == key; });
+                           [&](const std::string& entry) { return getOptionName(entry) == key; });
     }
     void remove(const std::string& key)
     {
-        std::erase_if(entries, [&](const std::string& entry) { return getOptionKey(entry) == key; });
+        std::erase_if(entries, [&](const std::string& entry) { return getOptionName(entry) == key; });
     }
     std::string format() const
     {
@@ -88,7 +88,7 @@ int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const c
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     further.remove(key);
     for (const std::string& entry : further.entries) {
-        if (options.has(getOptionKey(entry)))
+        if (options.has(getOptionName(entry)))
             rm_printf("Warning: Multiple entries found in config file for %s; only one entry retained.\n\n",
                       entry.c_str());
         else

@@ -98,7 +98,7 @@ static void detachFromTerminalAndFiles()
 
 // Waits until the first child has ended. Its only task is to start the second child (see startSecondChildAndExit()).
 // Returns false if the first child could not do this.
-static bool waitForFirstChild(pid_t firstChild)
+static bool waitForEndOfChildProcess(pid_t firstChild)
 {
     int status = 0;
     pid_t ended;
@@ -123,7 +123,7 @@ int fork_ramdisk_task()
     const pid_t firstChild = fork();
     if (firstChild == 0)
         startSecondChildAndExit(semaphore);
-    if (firstChild > 0 && waitForFirstChild(firstChild))
+    if (firstChild > 0 && waitForEndOfChildProcess(firstChild))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");
     return 1;

@@ -33,7 +33,7 @@ std::optional<uint32_t> parseParamNumber(const char* text)
     return static_cast<uint32_t>(number);
 }
 
-std::string formatConfParamName(const RM_DriverParam& param)
+std::string formatParamNameForConfigFile(const RM_DriverParam& param)
 {
     std::string name = param.name;
     std::replace(name.begin(), name.end(), '-', '_');
@@ -60,8 +60,8 @@ uint16_t convertToParamActivation(uint16_t driverClass)
 // Writes a list of the driver's parameters to gDriverParamsBuf1. `convertParam` converts each record, and returns false
 // if the list must not contain this parameter. `count` receives the number of listed parameters. Its value before the
 // call does not matter.
-RM_STATUS listConvertedParams(HBA_NAME port, uint32_t* count,
-                              const std::function<bool(RM_DriverParam& param)>& convertParam)
+RM_STATUS convertAndFilterDriverParams(HBA_NAME port, uint32_t* count,
+                                       const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     const RM_STATUS status = GetCfgParamUnix(BOARD_OF_PORT, port, params, count);
@@ -78,7 +78,7 @@ RM_STATUS listConvertedParams(HBA_NAME port, uint32_t* count,
 // Lists the parameters that users can change in gDriverParamsBuf1.
 RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return listConvertedParams(port, count, [kind](RM_DriverParam& param) {
+    return convertAndFilterDriverParams(port, count, [kind](RM_DriverParam& param) {
         param.activation = convertToParamActivation(param.activation);
         // A running driver has separate values for each port, but no value for all ports. So the global list contains
         // the default value at first. The callers that make this list then copy the values from the configuration file.
@@ -94,7 +94,7 @@ void setValueInParamList(std::string_view key, const char* value, uint32_t count
 {
     RM_DriverParam* end = gDriverParamsBuf1 + count;
     RM_DriverParam* param = std::find_if(gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) {
-        return key == "frfc_" + formatConfParamName(candidate);
+        return key == "frfc_" + formatParamNameForConfigFile(candidate);
     });
     const auto number = parseParamNumber(value);
     if (param != end && number)
@@ -104,7 +104,7 @@ void setValueInParamList(std::string_view key, const char* value, uint32_t count
 // ---- Requests
 
 // Parses a request such as "nodev-tmo=30", and finds the driver's record of the parameter.
-RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, RequestedParam& param)
+RM_STATUS parseRequestAndFindParam(int board, HBA_NAME port, const char* request, RequestedParam& param)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;

@@ -18,7 +18,7 @@ RM_STATUS findBoardOfPort(HBA_NAME port, int& board);
 std::optional<uint32_t> parseParamNumber(const char* text);
 
 // Returns the name that a parameter has in configuration files, for example "log_verbose" for "log-verbose".
-std::string formatConfParamName(const RM_DriverParam& param);
+std::string formatParamNameForConfigFile(const RM_DriverParam& param);
 
 // Writes a list of the parameters that users can change to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
@@ -26,8 +26,8 @@ RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count);
 // Like listChangeableParams(), but `convertParam` converts each record of the driver, and returns whether the
 // list must contain the parameter. The functions for VMware and Solaris use it, because their lists contain other
 // parameters than the list for Linux.
-RM_STATUS listConvertedParams(HBA_NAME port, uint32_t* count,
-                              const std::function<bool(RM_DriverParam& param)>& convertParam);
+RM_STATUS convertAndFilterDriverParams(HBA_NAME port, uint32_t* count,
+                                       const std::function<bool(RM_DriverParam& param)>& convertParam);
 // The driver reports for each parameter a number that says when a change takes effect. These two numbers mean that the
 // parameter cannot be changed while the driver is loaded.
 constexpr uint16_t DRIVER_CLASS_AFTER_REBOOT = 0, DRIVER_CLASS_AFTER_RELOAD = 2;
@@ -52,7 +52,7 @@ struct RequestedParam {
 // RM_STATUS_ERROR_PARAM_VALUE if the request contains no number;
 // RM_STATUS_ERROR_PARAM_NAME if the board has no such parameter;
 // or a failure of GetCfgParamUnix().
-RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, RequestedParam& param);
+RM_STATUS parseRequestAndFindParam(int board, HBA_NAME port, const char* request, RequestedParam& param);
 
 // Reads the driver's options on a VMware host, and copies their values to the first `count` records of
 // gDriverParamsBuf1. Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.

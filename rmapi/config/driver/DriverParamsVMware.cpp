@@ -5,7 +5,7 @@
 
 // Converts a record that the driver has returned. Returns whether the list of global parameters must contain it. This
 // list also contains the parameters that have neither the flag PARAM_GLOBAL nor the flag PARAM_PER_PORT.
-static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
+static bool convertActivationAndCheckIfGlobal(RM_DriverParam& param)
 {
     param.activation = convertToParamActivation(param.activation);
     const bool isOnlyPerPort = (param.flags & PARAM_PER_PORT) && !(param.flags & PARAM_GLOBAL);
@@ -16,7 +16,7 @@ static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
 // the options of the host.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = listConvertedParams(port, count, convertParamAndCheckIfGlobal);
+    const RM_STATUS failed = convertAndFilterDriverParams(port, count, convertActivationAndCheckIfGlobal);
     return failed ? failed : readModuleOptionsIfAllowed(port, *count);
 }
 

@@ -16,7 +16,7 @@
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 // Runs esxcfg-module for a driver. Returns the first line of its output, or an empty text if the tool cannot be run.
-static std::string readModuleToolOutput(const std::string& module)
+static std::string readEsxcfgModuleOutput(const std::string& module)
 {
     constexpr size_t MAX_LENGTH = 5118;  // an arbitrary limit; the rest of a longer line is ignored
     for (const std::string directory : {"/usr/local/sbin", "/usr/sbin", "/sbin"}) {
@@ -37,7 +37,7 @@ static std::string readModuleToolOutput(const std::string& module)
 // Returns the options of a module. In the output of esxcfg-module, they stand between apostrophes.
 static Lines readModuleOptions(const std::string& module)
 {
-    const std::string line = readModuleToolOutput(module);
+    const std::string line = readEsxcfgModuleOutput(module);
     const size_t quote = line.find('\'');
     if (quote == std::string::npos)
         return {};

@@ -74,7 +74,7 @@ void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 }
 
 // Returns true for converged adapters whose transceivers are read by the management service.
-static bool areTransceiversReadByService(uint32_t family)
+static bool areTransceiversReadByManagementService(uint32_t family)
 {
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
@@ -91,7 +91,7 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
-    if (!hasLittleEndianNumbers && !areTransceiversReadByService(family))
+    if (!hasLittleEndianNumbers && !areTransceiversReadByManagementService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     // A big-endian host would receive the bytes of each 32-bit word in reverse order. No such host is supported at
     // present.
@@ -114,7 +114,7 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 // Reads pages A0 and A2 with `readPage`, which reads one page: readPage(address, &length, bytes). If a page is
 // incomplete, it counts as missing.
 template <typename ReadPage>
-static TransceiverPages readBothPages(ReadPage readPage)
+static TransceiverPages readBothTransceiverPages(ReadPage readPage)
 {
     TransceiverPages pages;
     constexpr int ADDRESS_OF_PAGE_A0 = 0xA0, ADDRESS_OF_PAGE_A2 = 0xA2;
@@ -126,11 +126,11 @@ static TransceiverPages readBothPages(ReadPage readPage)
 }
 
 // Reads pages A0 and A2 of the port's transceiver. The command depends on the family of the adapter.
-static TransceiverPages readPages(int board)
+static TransceiverPages readTransceiverPagesOfBoard(int board)
 {
     const uint32_t family = AdapterFamily(board);
-    if (!isTamrelBoard(family) && !areTransceiversReadByService(family)) {
-        return readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
+    if (!isTamrelBoard(family) && !areTransceiversReadByManagementService(family)) {
+        return readBothTransceiverPages([=](int address, uint32_t* length, uint8_t* bytes) {
             return BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, address, SFF_PAGE_SIZE, length, bytes);
         });
     }
@@ -143,8 +143,8 @@ static TransceiverPages readPages(int board)
 
 // Decodes the pages into the summary, and copies them to the caller's buffers. Returns RM_STATUS_ERROR if both pages
 // are missing.
-static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2,
-                                    RM_SFF_SUMMARY& summary)
+static RM_STATUS copyAndDecodeTransceiverPages(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2,
+                                               RM_SFF_SUMMARY& summary)
 {
     if (pages.a0.isMissing && pages.a2.isMissing)
         return RM_STATUS_ERROR;
@@ -164,7 +164,8 @@ RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMA
     // The byte FcSpeeds of some modules contains only a flag, which means that their speeds are in another byte. This
     // function does not read the other byte. Instead, it reports two fixed speeds for such modules.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, SPEED_16G = 0x20, SPEED_32G = 0x08;
-    if (const RM_STATUS failed = copyAndDecodePages(board, readPages(board), pageA0, pageA2, *summary))
+    if (const RM_STATUS failed =
+            copyAndDecodeTransceiverPages(board, readTransceiverPagesOfBoard(board), pageA0, pageA2, *summary))
         return failed;
     if (summary->SerialIdValid && !summary->Qsfp && summary->FcSpeeds == SPEEDS_IN_OTHER_BYTE)
         summary->FcSpeeds |= SPEED_16G | SPEED_32G;
@@ -174,10 +175,10 @@ RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMA
 // Reads and decodes the pages of one lane's transceiver. A lane is one link of a port that uses several links.
 RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
 {
-    const TransceiverPages pages = readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
+    const TransceiverPages pages = readBothTransceiverPages([=](int address, uint32_t* length, uint8_t* bytes) {
         return BFS_GenericDumpV3(board, KDL_DUMP_TRANSCEIVER, address, lane, SFF_PAGE_SIZE, length, bytes);
     });
-    return copyAndDecodePages(board, pages, pageA0, pageA2, *summary);
+    return copyAndDecodeTransceiverPages(board, pages, pageA0, pageA2, *summary);
 }
 
 // Reads the pages of a converged adapter's transceiver from the management service.
@@ -203,8 +204,8 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 // the port. Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
 // RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function, for the
 // log.
-static RM_STATUS setVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
-                                        const char* call)
+static RM_STATUS setSffDataVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
+                                               const char* call)
 {
     data.version = SFF_DATA_VERSION;
     if (capacity < sizeof data) {
@@ -236,7 +237,7 @@ RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
     if (isTrunked(port))
         return RM_STATUS_ERROR_TRUNKING_ENABLED;
     int board = 0;
-    if (const RM_STATUS failed = setVersionAndFindBoard(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = setSffDataVersionAndFindBoard(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsd(board, data->pageA0, data->pageA2, &data->summary);
     *size = status ? 0 : sizeof *data;
@@ -250,7 +251,7 @@ RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data,
     if (lacksFeature(port, FEATURE_TRANSCEIVER))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     int board = 0;
-    if (const RM_STATUS failed = setVersionAndFindBoard(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = setSffDataVersionAndFindBoard(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsdV2(board, data->pageA0, data->pageA2, &data->summary, int(lane));
     *size = sizeof *data;  // also after a failure, unlike in CRM_GetSffData()

@@ -60,14 +60,14 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
 
 // Reads the numbers of the links that belong to a port's trunk. These are the numbers that are printed on the adapter.
 // If the adapter does not report them, the links are numbered from 0.
-RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
+RM_STATUS readLinkNumbersOfTrunk(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
     const uint8_t links = getLinksOfTrunk(port.trunk);
     uint8_t digits[TRUNK_MAX_LINKS];  // the number of each link of the adapter, as a character from '0' to '9'
     constexpr int NAMES_OF_LINKS = 1;
     bool hasNumbers;
-    if (const RM_STATUS failed =
-            checkCommandSupport(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, NAMES_OF_LINKS); }))
+    if (const RM_STATUS failed = checkSupportBySendingCommand(
+            hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, NAMES_OF_LINKS); }))
         return failed;
     // If all links belong to the first port, the second port has none. It also gets the numbers from 0, which have no
     // meaning for this port.
@@ -145,7 +145,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
         memset(info->linkMap, NO_LINK, sizeof info->linkMap);
         for (size_t i = 0; *mode != TRUNK_NONE && i < ports.size(); ++i)
-            if (const RM_STATUS failed = readLinkNumbers(ports[i], info->linkMap[i]))
+            if (const RM_STATUS failed = readLinkNumbersOfTrunk(ports[i], info->linkMap[i]))
                 return failed;
     }
     return RM_STATUS_OK;

@@ -80,16 +80,16 @@ static auto allocateZeroed(size_t count, size_t size)
 
 constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output arguments
 
-// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`. Some of
-// these functions have an input argument before the count and the list, for example the name of a LUN. Pass this
-// argument as `input`. The rules for a valid argument are different for each function, so check the argument before,
-// and pass the result as isInputValid. For functions without input, pass NO_INPUT_TO_CHECK.
+// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyOasLunEntry`.
+// Some of these functions have an input argument before the count and the list, for example the name of a LUN. Pass
+// this argument as `input`. The rules for a valid argument are different for each function, so check the argument
+// before, and pass the result as isInputValid. For functions without input, pass NO_INPUT_TO_CHECK.
 //
 // Before the call, `count` is the capacity of `entries`. After the call, it is the number of entries, or the necessary
 // capacity if the list is too long.
 template <typename Function, typename To, typename From>
 static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count, To* entries,
-                          void (*copyEntry)(To& to, const From& from), auto... input)
+                          void (*copyOasLunEntry)(To& to, const From& from), auto... input)
 {
     const bool hasValidArguments = isInputValid && count && entries && *count > 0;
     if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::AllowCall))
@@ -101,7 +101,7 @@ static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isInputValid,
     const int32_t libraryStatus = callEncryptionLibrary(entry, input..., &reportedCount, found.get());
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
-        copyEntry(entries[i], found.get()[i]);
+        copyOasLunEntry(entries[i], found.get()[i]);
     return status;
 }
 
@@ -185,7 +185,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 // ---- LUNs
 
 // Calls a library function whose only parameter is a LUN.
-static RM_STATUS callLibraryWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
+static RM_STATUS callEncryptionLibraryWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
     const auto lun = convertNameToRecord<RizSecELun>(name);
     return checkAndCallEncryptionLibrary(entry, lun.has_value(), getPointerOrNull(lun));
@@ -240,17 +240,17 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
 
 RM_STATUS CRM_ProvisionELun(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_ProvisionELun, lun);
+    return callEncryptionLibraryWithLun(pRizSec_ProvisionELun, lun);
 }
 
 RM_STATUS CRM_UnprovisionELun(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_UnprovisionELun, lun);
+    return callEncryptionLibraryWithLun(pRizSec_UnprovisionELun, lun);
 }
 
 RM_STATUS CRM_ShredELun(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_ShredELun, lun);
+    return callEncryptionLibraryWithLun(pRizSec_ShredELun, lun);
 }
 
 // Associates the LUN `lunName` with the text `association`. If `lunName` is null or empty, the encryption library
@@ -275,22 +275,22 @@ RM_STATUS CRM_ExportELunAssociation(const char* lunName, const char* association
 
 RM_STATUS CRM_StartELunMigration(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_StartELunMigration, lun);
+    return callEncryptionLibraryWithLun(pRizSec_StartELunMigration, lun);
 }
 
 RM_STATUS CRM_PauseELunMigration(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_PauseELunMigration, lun);
+    return callEncryptionLibraryWithLun(pRizSec_PauseELunMigration, lun);
 }
 
 RM_STATUS CRM_ResumeELunMigration(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_ResumeELunMigration, lun);
+    return callEncryptionLibraryWithLun(pRizSec_ResumeELunMigration, lun);
 }
 
 RM_STATUS CRM_StopELunMigration(const char* lun)
 {
-    return callLibraryWithLun(pRizSec_StopELunMigration, lun);
+    return callEncryptionLibraryWithLun(pRizSec_StopELunMigration, lun);
 }
 
 // Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
@@ -322,7 +322,7 @@ constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 
 // Converts a value of the encryption library into a crypto mode. For an unknown reason, compares only the low 24 bits,
 // and returns the first mode that matches. So some modes are reported as a different mode, for example mode 3 as
 // mode 1. The description of RM_ListCryptoParams() tells callers about this.
-static std::optional<int32_t> findCryptoMode(uint32_t value)
+static std::optional<int32_t> findCryptoModeByLibraryValue(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;
     const auto* found =
@@ -330,10 +330,10 @@ static std::optional<int32_t> findCryptoMode(uint32_t value)
     return found == std::end(CryptoModeTable) ? std::nullopt : std::optional(int32_t(found - CryptoModeTable));
 }
 
-// Like findCryptoMode(), but writes the mode to `to`. If the value is unknown, `to` does not change.
+// Like findCryptoModeByLibraryValue(), but writes the mode to `to`. If the value is unknown, `to` does not change.
 static void copyCryptoMode(int32_t& to, const uint32_t& from)
 {
-    if (const auto mode = findCryptoMode(from))
+    if (const auto mode = findCryptoModeByLibraryValue(from))
         to = *mode;
 }
 
@@ -349,7 +349,7 @@ RM_STATUS CRM_GetCryptoParams(int32_t* mode)
     if (const RM_STATUS failed =
             checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, hasValidArguments, &value))
         return failed;
-    const std::optional<int32_t> found = findCryptoMode(value);
+    const std::optional<int32_t> found = findCryptoModeByLibraryValue(value);
     if (!found)
         return RM_STATUS_ERROR_INTERNAL_CALL;
     *mode = *found;
@@ -449,14 +449,14 @@ RM_STATUS CRM_InstallServerKeys(const char* keys)
     return callEncryptionLibraryWithText(pRizSec_InstallKey, keys);
 }
 
-static void copyKey(RM_ServerKey& to, const RizSecKey& from)
+static void copyServerKeyFromLibraryRecord(RM_ServerKey& to, const RizSecKey& from)
 {
     copyText(to.name, getText(from));
 }
 
 RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
 {
-    return readList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyKey);
+    return readList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyServerKeyFromLibraryRecord);
 }
 
 static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)

@@ -15,7 +15,7 @@ bool IOBuffer::addField(int size)
 }
 
 // Returns the address of the next field, and writes its size to `size`. Returns null if there are no more fields.
-uint8_t* IOBuffer::moveToNextField(size_t& size)
+uint8_t* IOBuffer::getNextFieldAndAdvance(size_t& size)
 {
     if (m_NextField >= std::min(m_NumFields, m_FieldSizes.size()))
         return nullptr;
@@ -32,7 +32,7 @@ uint8_t* IOBuffer::moveToNextField(size_t& size)
 bool IOBuffer::add(const uint8_t* bytes)
 {
     size_t size = 0;
-    uint8_t* field = moveToNextField(size);
+    uint8_t* field = getNextFieldAndAdvance(size);
     if (field)
         memcpy(field, bytes, size);
     return field;
@@ -42,7 +42,7 @@ bool IOBuffer::add(const uint8_t* bytes)
 bool IOBuffer::remove(uint8_t* bytes)
 {
     size_t size = 0;
-    const uint8_t* field = moveToNextField(size);
+    const uint8_t* field = getNextFieldAndAdvance(size);
     if (field)
         memcpy(bytes, field, size);
     return field;

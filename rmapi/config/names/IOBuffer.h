@@ -34,7 +34,7 @@ public:
     void setNextField(int field) { m_NextField = size_t(std::max(field, 0)); }
 
 private:
-    uint8_t* moveToNextField(size_t& size);
+    uint8_t* getNextFieldAndAdvance(size_t& size);
 
     size_t m_BufferSize = 0;  // total size of the defined fields
     size_t m_NextByte = 0;

@@ -51,7 +51,7 @@ ProcessWide<MainManager, AfterFork::Recreate> gMainWWNMgmt;
 
 }  // namespace
 
-static std::shared_ptr<CRizWWNMgmt> getMainWWNMgmt()
+static std::shared_ptr<CRizWWNMgmt> getOrCreateWwnManager()
 {
     // The destructor of this static object runs when the process ends or the library is unloaded. It stops the threads
     // of the manager, but does not delete the manager, because other threads may still be using it.
@@ -61,14 +61,14 @@ static std::shared_ptr<CRizWWNMgmt> getMainWWNMgmt()
     return gMainWWNMgmt.get().getOrCreateManager();
 }
 
-void stopWWNMgmt()
+void stopAndRemoveWwnManager()
 {
     gMainWWNMgmt.get().stopAndRemoveManager();
 }
 
 // Returns RM_STATUS_OK if the port supports the management of its names, and otherwise the reason why not. Without this
 // support, the names cannot be changed, and the functions below do not read them either.
-static RM_STATUS checkNameManagementSupport(const HBA_NAME& port)
+static RM_STATUS checkWwnManagementSupport(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))
         return RM_STATUS_ERROR_TARGET_MODE;
@@ -81,29 +81,29 @@ RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
     if (lacksFeature(port, FEATURE_CHANGEWWN))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return getMainWWNMgmt()->WWNMgmtAvailable(port, version);
+    return getOrCreateWwnManager()->WWNMgmtAvailable(port, version);
 }
 
 RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
-    const RM_STATUS refusal = checkNameManagementSupport(port);
-    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtGetCapability(port, capability);
+    const RM_STATUS refusal = checkWwnManagementSupport(port);
+    return refusal ? refusal : getOrCreateWwnManager()->WWNMgmtGetCapability(port, capability);
 }
 
 RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagementSupport(port);
-    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
+    const RM_STATUS refusal = checkWwnManagementSupport(port);
+    return refusal ? refusal : getOrCreateWwnManager()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
 }
 
 RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagementSupport(port);
-    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
+    const RM_STATUS refusal = checkWwnManagementSupport(port);
+    return refusal ? refusal : getOrCreateWwnManager()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
 }
 
 RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagementSupport(port);
-    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRestore(port, kind, status);
+    const RM_STATUS refusal = checkWwnManagementSupport(port);
+    return refusal ? refusal : getOrCreateWwnManager()->WWNMgmtRestore(port, kind, status);
 }

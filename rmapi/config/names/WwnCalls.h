@@ -13,4 +13,4 @@ RM_API RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS*
 
 // Ends the management of names in this process. Waits until a running change has finished. If one of the functions
 // above is called later, it reads the names of the ports again.
-void stopWWNMgmt();
+void stopAndRemoveWwnManager();

@@ -95,7 +95,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (!capability)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    initializeRecordIfNeeded(*record);
+    initializeWwnRecordIfNeeded(*record);
     const CRizWWN recordCopy = copyRecordUnderLock(*record);
     if (!recordCopy.IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
@@ -123,7 +123,7 @@ bool isNamedByFabric(const CRizWWN& record)
     return FwEpts_IsFwParamEnabled(*record.GetWWPN(), "FA-PWWN", &enabled) == RM_STATUS_OK && enabled == 1;
 }
 
-NamesRead getVolatileNames(const CRizWWN& record)
+NamesRead getVolatileWwns(const CRizWWN& record)
 {
     // If a pending change will restore the factory WWPN, the volatile names are not reported, although the port still
     // uses them until the restart. The reason is unknown.
@@ -133,7 +133,7 @@ NamesRead getVolatileNames(const CRizWWN& record)
     return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
 }
 
-RM_WWN_STATUS getStatusOfCurrentNames(const CRizWWN& record)
+RM_WWN_STATUS getOriginOfCurrentWwns(const CRizWWN& record)
 {
     // IsRunningVolatileWWNs() returns true if the current names differ from the non-volatile names. So it also returns
     // true if the fabric has assigned the current names.
@@ -142,7 +142,7 @@ RM_WWN_STATUS getStatusOfCurrentNames(const CRizWWN& record)
     return isNamedByFabric(record) ? RM_WWN_STATUS_CURRENT_FROM_FABRIC : RM_WWN_STATUS_CURRENT_VOLATILE;
 }
 
-NamesRead getPendingNames(const CRizWWN& record)
+NamesRead getWwnsPendingUntilRestart(const CRizWWN& record)
 {
     const uint32_t pending = record.GetPendingConfigFlag();
     if (pending == PENDING_NONE)
@@ -164,20 +164,20 @@ NamesRead getPendingNames(const CRizWWN& record)
     return result;
 }
 
-NamesRead getPortNamesOfKind(const CRizWWN& record, uint32_t kind)
+NamesRead getWwnsOfKind(const CRizWWN& record, uint32_t kind)
 {
     switch (kind) {
         case WWN_READ_VOLATILE:
-            return getVolatileNames(record);
+            return getVolatileWwns(record);
         case WWN_READ_NON_VOLATILE:
             return {record.GetNVWWPN(), record.GetNVWWNN(),
                     record.IsRunningVolatileWWNs() ? RM_WWN_STATUS_NOT_IN_USE : RM_WWN_STATUS_IN_USE};
         case WWN_READ_FACTORY:
             return {record.GetOriginalWWPN(), record.GetOriginalWWNN()};
         case WWN_READ_CURRENT:
-            return {record.GetWWPN(), record.GetWWNN(), getStatusOfCurrentNames(record)};
+            return {record.GetWWPN(), record.GetWWNN(), getOriginOfCurrentWwns(record)};
         default:
-            return getPendingNames(record);
+            return getWwnsPendingUntilRestart(record);
     }
 }
 
@@ -202,7 +202,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     if (!wwpn || !wwnn)
         return RM_STATUS_ERROR_NULL_BUFFER;
 
-    initializeRecordIfNeeded(*record);
+    initializeWwnRecordIfNeeded(*record);
     CRizWWN recordCopy = copyRecordUnderLock(*record);
     if (kind == WWN_READ_VOLATILE && !recordCopy.IsVolatileSupported())
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
@@ -210,13 +210,13 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     // the volatile names must have been read.
     const bool dependsOnVolatileNames = kind == WWN_READ_CURRENT || kind == WWN_READ_PENDING;
     const uint32_t neededNames = dependsOnVolatileNames ? uint32_t{WWN_READ_VOLATILE} : kind;
-    if (const RM_STATUS readFailure = recordCopy.getReadStatus(neededNames))
+    if (const RM_STATUS readFailure = recordCopy.getStatusOfLastRead(neededNames))
         return readFailure;
     if (kind == WWN_READ_PENDING) {
         refreshPendingChange(*record);
         recordCopy = copyRecordUnderLock(*record);
     }
-    const NamesRead result = getPortNamesOfKind(recordCopy, kind);
+    const NamesRead result = getWwnsOfKind(recordCopy, kind);
     if (result.wwpn) {
         *wwpn = *result.wwpn;
         *wwnn = *result.wwnn;

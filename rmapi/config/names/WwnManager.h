@@ -82,23 +82,23 @@ private:
     // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
     // the new WWPN.
     RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
-    void readChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
+    void readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
-    std::optional<ChangeResult> findEarlierChangeResult(CRizWWN& record, const WwnChange& change);
-    ChangeResult queueChange(CRizWWN& record, const WwnChange& change, bool needsCheck);
-    ChangeResult checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck);
-    ChangeResult checkNamesInSan(const CRizWWN& record, const WwnPair& names);
-    RM_STATUS checkOrRequestDiscovery();
-    ChangeResult checkNamesLocally(const CRizWWN& record, const WwnPair& names) const;
+    std::optional<ChangeResult> findResultOfEarlierWwnChange(CRizWWN& record, const WwnChange& change);
+    ChangeResult checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool needsCheck);
+    ChangeResult checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change, bool needsCheck);
+    ChangeResult checkWwpnIsUnusedInSan(const CRizWWN& record, const WwnPair& names);
+    RM_STATUS requestDiscoveryUnlessDone();
+    ChangeResult checkWwnFormatAndLocalDuplicates(const CRizWWN& record, const WwnPair& names) const;
 
     // ---- Records (WwnManagerInit.cpp)
     bool createPortRecordsAndThreads();
-    void initializeRecord(CRizWWN& record, const InitLogTexts& texts);
-    void initializeRecordIfNeeded(CRizWWN& record);
-    bool readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const;
+    void initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts);
+    void initializeWwnRecordIfNeeded(CRizWWN& record);
+    bool readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTexts& texts) const;
     void refreshPendingChange(CRizWWN& record, bool correctsFile = false);
-    void logRecords() const;  // the caller must hold m_Lock
+    void logAllWwnRecords() const;  // the caller must hold m_Lock
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
 
@@ -106,20 +106,20 @@ private:
     // changes.
     static void* DiscoveryThreadProc(void* manager);
     void DiscoveryProc();
-    ChangeResult executeChange(CRizWWN& record, const CRizWWN& before);
+    ChangeResult executeWwnChange(CRizWWN& record, const CRizWWN& before);
     ChangeResult writeNames(const CRizWWN& planned);
-    static RM_STATUS findVolatileNames(CRizWWN record, bool& found);
-    static RM_STATUS findOverridingNames(CRizWWN record, bool& found);
-    void discoverNamesInSan();
-    void discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const;
+    static RM_STATUS detectVolatileWwnsBeforeChange(CRizWWN record, bool& found);
+    static RM_STATUS detectVolatileWwnsAfterChange(CRizWWN record, bool& found);
+    void discoverWwnsInSan();
+    void addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const;
 
     // ---- The data file (WwnManagerFile.cpp). The caller of these functions must hold m_Lock.
     void Resync(CRizWWN& record, bool isPortHeld);
-    std::vector<CRizWWN> readStoredRecords();
-    void writeStoredRecords(const std::vector<CRizWWN>& records);
-    void updateStoredRecord(uint32_t board, const CRizWWN& record);
-    ChangeResult reserveNamesInFile(const CRizWWN& planned, CRizWWN& former);
-    std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
+    std::vector<CRizWWN> readWwnRecordsFromFile();
+    void writeWwnRecordsToFile(const std::vector<CRizWWN>& records);
+    void updateWwnRecordInFile(uint32_t board, const CRizWWN& record);
+    ChangeResult checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former);
+    std::optional<WwnPair> readWwnsForNextRestartFromFile(const CRizWWN& record);
     // Reads the first `count` records from the data file. `buffer` defines the format of a record (see
     // CRizWWN::initBuffer()). Returns false if the file exists but cannot be read. If it does not exist, returns true,
     // and does not change `records`.

@@ -38,7 +38,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     if ((kind & KIND_BITS) > WWN_RESTORE_NON_VOLATILE)
         return RM_STATUS_OK;
 
-    initializeRecordIfNeeded(*record);
+    initializeWwnRecordIfNeeded(*record);
     const CRizWWN recordCopy = copyRecordUnderLock(*record);
     const CRizWWN::Reading& restored =
         (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? recordCopy.m_Factory : recordCopy.m_NonVolatile;
@@ -60,7 +60,7 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
     if (!record || !status)
         return RM_STATUS_ERROR;
     std::lock_guard lock(m_Lock);
-    const ChangeResult result = checkNamesLocally(*record, {wwpn, wwnn});
+    const ChangeResult result = checkWwnFormatAndLocalDuplicates(*record, {wwpn, wwnn});
     if (result.wwnStatus)
         *status = result.wwnStatus;
     return result.status;
@@ -76,27 +76,27 @@ RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, boo
     // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
     // adapter.
     std::unique_lock lock(m_Lock);
-    std::optional<ChangeResult> result = findEarlierChangeResult(record, change);
+    std::optional<ChangeResult> result = findResultOfEarlierWwnChange(record, change);
     if (!result) {
         // This is a new change. Before it is checked, update the records of this port, and of all ports that may have
         // the new WWPN: other processes may have changed their names.
         lock.unlock();
-        initializeRecordIfNeeded(record);
-        readChangesOfOtherProcesses(record, change.names.wwpn);
+        initializeWwnRecordIfNeeded(record);
+        readWwnChangesOfOtherProcesses(record, change.names.wwpn);
         lock.lock();
         // Search again, because another caller may have queued a change while m_Lock was released.
-        result = findEarlierChangeResult(record, change);
+        result = findResultOfEarlierWwnChange(record, change);
     }
     if (!result)
-        result = queueChange(record, change, needsCheck);
+        result = checkAndQueueWwnChange(record, change, needsCheck);
     *status = result->wwnStatus;
     return result->status;
 }
 
 // Stores a change in the record of the port, and wakes the change thread. The caller must hold m_Lock.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnChange& change, bool needsCheck)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
-    if (const ChangeResult refusal = checkChange(record, change, needsCheck); refusal.status)
+    if (const ChangeResult refusal = checkWwnChangeIsAllowed(record, change, needsCheck); refusal.status)
         return refusal;
     record.m_Change = change;
     record.m_ChangeNeedsCheck = needsCheck && !record.areOriginalNames(change.names);
@@ -110,7 +110,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnCha
 // - the result of the earlier change, if it is the same change as the new one, and has finished;
 // - RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, if the caller must wait for the earlier change;
 // - an empty value, if the new change can be queued.
-std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CRizWWN& record, const WwnChange& change)
+std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChange(CRizWWN& record,
+                                                                                   const WwnChange& change)
 {
     // Normally, a new change must wait until the result of the earlier change has been read. But the caller of the
     // earlier change may never repeat its call. So the result is discarded after this time.
@@ -122,7 +123,7 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
         // Find out whether another process has replaced the new names in the meantime. It has written its names to the
         // data file. So the file now contains neither the new names of this change, nor the names that it contained
         // directly after this change. (These two are different if this process could not write the file.)
-        const std::optional<WwnPair> namesInFile = readNextNamesFromFile(record);
+        const std::optional<WwnPair> namesInFile = readWwnsForNextRestartFromFile(record);
         const bool areNamesReplaced =
             namesInFile && namesInFile != change.names && namesInFile != record.m_FileNamesAfterChange;
         // If the names were replaced, make the change a second time. There is no third attempt: otherwise, two
@@ -158,12 +159,12 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
 //
 // The data file can also be wrong: if a process was killed, the file can contain a change that was never written to the
 // adapter. Therefore the function reads the adapter, and corrects the file.
-void CRizWWNMgmt::readChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
+void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
     std::vector<CRizWWN*> outdatedRecords;
     {
         std::lock_guard lock(m_Lock);
-        const std::vector<CRizWWN> file = readStoredRecords();
+        const std::vector<CRizWWN> file = readWwnRecordsFromFile();
         for (CRizWWN& local : m_Records) {
             if (local.m_Board == NO_BOARD)
                 continue;
@@ -191,7 +192,8 @@ void CRizWWNMgmt::readChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME ww
 
 // Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not. If `needsCheck` is true, no other
 // port may have the new WWPN. Names that the port already had (areOriginalNames()) are never compared with other ports.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change,
+                                                               bool needsCheck)
 {
     const auto refuse = [this](const char* why, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
         log("[WWNMgmtChange] ", why, "Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
@@ -203,7 +205,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
     }
     // A change stores the old names of the port in the data file, so that they can be restored later. So these names
     // must be known.
-    if (const RM_STATUS readFailure = record.checkNextNamesKnown())
+    if (const RM_STATUS readFailure = record.checkWwnsForNextRestartAreKnown())
         return {readFailure};
 
     const bool isFactoryPair = record.m_Factory.matches(change.names),
@@ -215,14 +217,14 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
             return refuse("No volatile change allowed when volatile is pending. ");
         if (isFactoryPair)
             return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
-        if (isNonVolatilePair || record.areForbiddenAsVolatileNames(change.names))
+        if (isNonVolatilePair || record.areForbiddenAsVolatileWwns(change.names))
             return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
         if (!record.m_VolatileSupported)
             return refuse("");
     }
     // If the port already had these names, the change only restores them. Then it is not necessary to compare them with
     // the names of other ports. But a restore must wait until the initialisation thread has tried to read all ports.
-    // (Other changes wait in checkOrRequestDiscovery(), if they need a check.) The log texts call m_Initialized
+    // (Other changes wait in requestDiscoveryUnlessDone(), if they need a check.) The log texts call m_Initialized
     // "m_bInitialzied".
     const bool areOriginalNames = record.areOriginalNames(change.names);
     if (areOriginalNames && !m_Initialized) {
@@ -231,16 +233,16 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
     }
     if (areOriginalNames || !needsCheck)
         return {};
-    if (const RM_STATUS discoveryStatus = checkOrRequestDiscovery())
+    if (const RM_STATUS discoveryStatus = requestDiscoveryUnlessDone())
         return {discoveryStatus};
-    const ChangeResult sanResult = checkNamesInSan(record, change.names);
-    return sanResult.status ? sanResult : checkNamesLocally(record, change.names);
+    const ChangeResult sanResult = checkWwpnIsUnusedInSan(record, change.names);
+    return sanResult.status ? sanResult : checkWwnFormatAndLocalDuplicates(record, change.names);
 }
 
 // Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise returns
 // RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, and the caller must repeat the call. The first call after the initialisation of
 // all records requests a discovery from the change thread. Each discovery is used for only one change.
-RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
+RM_STATUS CRizWWNMgmt::requestDiscoveryUnlessDone()
 {
     if (m_DiscoveryDone) {
         m_DiscoveryDone = false;
@@ -260,7 +262,7 @@ RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
 }
 
 // Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port in the storage network already has the new WWPN.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesInSan(const CRizWWN& record, const WwnPair& names)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwpnIsUnusedInSan(const CRizWWN& record, const WwnPair& names)
 {
     log("[WWNMgmtChange] Items discovered: ", m_SanNames.size());
     for (const CRizWWNDisco& found : m_SanNames)
@@ -279,7 +281,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesInSan(const CRizWWN& record, co
 }
 
 // Checks the format of the new names, and whether another local port has the same WWPN.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesLocally(const CRizWWN& record, const WwnPair& names) const
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnFormatAndLocalDuplicates(const CRizWWN& record,
+                                                                        const WwnPair& names) const
 {
     if (ValidateWwn(&names.wwpn) != RM_STATUS_OK || ValidateWwn(&names.wwnn) != RM_STATUS_OK) {
         log("[ValidateWWN] ValidateWwn() FALSE on Board ", record.m_Board);

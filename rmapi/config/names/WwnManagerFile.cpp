@@ -22,7 +22,7 @@
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 
-static IOBuffer createRecordBuffer()
+static IOBuffer createWwnRecordBuffer()
 {
     constexpr int MAX_FIELDS = 25, CAPACITY = 4096;  // more than enough for one record
     IOBuffer buffer(MAX_FIELDS, CAPACITY);
@@ -86,34 +86,34 @@ void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t 
 
 // Reads the file, and returns one record for each board. If the file does not contain the record of a board, the
 // returned record has the board number NO_BOARD.
-std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
+std::vector<CRizWWN> CRizWWNMgmt::readWwnRecordsFromFile()
 {
     std::vector<CRizWWN> stored(m_Records.size());
-    IOBuffer buffer = createRecordBuffer();
+    IOBuffer buffer = createWwnRecordBuffer();
     m_IsFileRead = ReadExecute(stored.data(), &buffer, stored.size());
     return stored;
 }
 
 // Writes all records to the file. The caller must have locked the file, and must have read its records with
-// readStoredRecords() before.
-void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
+// readWwnRecordsFromFile() before.
+void CRizWWNMgmt::writeWwnRecordsToFile(const std::vector<CRizWWN>& records)
 {
     if (!m_IsFileRead)  // the file can contain changes of other ports, so it must not be overwritten
         return log("[WriteExecute] Failed to do buff->write(outFile)");
-    IOBuffer buffer = createRecordBuffer();
+    IOBuffer buffer = createWwnRecordBuffer();
     WriteExecute(records.data(), &buffer, records.size());
 }
 
 // Replaces the record of one board in the file. The records of the other boards do not change. If the file cannot be
 // written, the log text begins with "[WriteExecute]", which is the function that usually writes the file.
-void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
+void CRizWWNMgmt::updateWwnRecordInFile(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
         return log("[WriteExecute] Others keep the file locked");
-    std::vector<CRizWWN> stored = readStoredRecords();
+    std::vector<CRizWWN> stored = readWwnRecordsFromFile();
     stored[board] = record;
-    writeStoredRecords(stored);
+    writeWwnRecordsToFile(stored);
 }
 
 // ---- Changes in the file
@@ -122,12 +122,12 @@ void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 // before. Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file
 // is locked during this function, so that two processes cannot reserve the same WWPN. The caller must hold the
 // semaphore of the port.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNamesInFile(const CRizWWN& planned, CRizWWN& former)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
         return {RM_STATUS_ERROR_HBA_BUSY};
-    std::vector<CRizWWN> stored = readStoredRecords();
+    std::vector<CRizWWN> stored = readWwnRecordsFromFile();
     // m_ChangeNeedsCheck is false if the caller does not want this check, or only restores names.
     for (const CRizWWN& port : m_Records) {
         if (!planned.m_ChangeNeedsCheck || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
@@ -144,20 +144,20 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNamesInFile(const CRizWWN& planned
     // get them as volatile names, too.
     CRizWWN& own = stored[planned.m_Board];
     if (planned.m_Pending == PENDING_VOLATILE && own.isSamePort(planned) &&
-        own.areForbiddenAsVolatileNames(planned.m_Configured)) {
+        own.areForbiddenAsVolatileWwns(planned.m_Configured)) {
         log("[WWNMgmtChange] Restore NV with Volatile flag. Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
         return {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE};
     }
     former = std::exchange(own, planned);
-    writeStoredRecords(stored);
+    writeWwnRecordsToFile(stored);
     return {};
 }
 
 // Reads from the file which names the port will use after the next restart. Returns an empty value if the file does not
 // contain this port or cannot be read.
-std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
+std::optional<WwnPair> CRizWWNMgmt::readWwnsForNextRestartFromFile(const CRizWWN& record)
 {
-    const CRizWWN stored = readStoredRecords()[record.m_Board];
+    const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];
     if (!stored.isSamePort(record))
         return std::nullopt;
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
@@ -179,7 +179,7 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 // change.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
-    const CRizWWN stored = readStoredRecords()[record.m_Board];
+    const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];
     const bool isSamePort = record.isSamePort(stored);
     const bool isChangeInFile = stored.m_Pending != PENDING_NONE;
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
@@ -193,7 +193,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
         if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
             record.m_NonVolatile.names = oldNames;
-        record.setPendingChange(stored.m_Pending, stored.m_Configured);
+        record.setWwnsPendingUntilRestart(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
     } else if (hasTakenEffect) {
         record.clearPendingChange();
@@ -202,7 +202,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         // process has undone the change. If not, this process could not write the change to the file, and the change is
         // still pending. A change to the current names means that no change is pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
-        record.setPendingChange(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
+        record.setWwnsPendingUntilRestart(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
         return;
     }
@@ -224,7 +224,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     else if (wasPending)
         record.m_Initialized = false;  // the non-volatile names are out of date, and must be read again
     if (hasTakenEffect && isPortHeld)
-        updateStoredRecord(record.m_Board, record);
+        updateWwnRecordInFile(record.m_Board, record);
     if (hasTakenEffect && isSamePort)
         log("[Resync] Configured = Running WWNs (activation detected). Board ", record.m_Board);
     else if (isSamePort && stored.m_Pending == PENDING_VOLATILE)

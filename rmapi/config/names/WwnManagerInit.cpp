@@ -57,7 +57,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
         return RM_STATUS_OK;
     const bool isRecordInitialized = GetWWNObject(uint32_t(board)) != nullptr;
     if (!isRecordInitialized)
-        initializeRecord(m_Records[board], InitLogTexts::CALLER);
+        initializeWwnRecord(m_Records[board], InitLogTexts::CALLER);
     m_InitializeThread.Signal();
     return RM_STATUS_OK;
 }
@@ -76,12 +76,12 @@ void CRizWWNMgmt::InitializeProc()
     for (CRizWWN& record : m_Records) {
         if (ThreadsTerminated())
             return;
-        initializeRecord(record, InitLogTexts::THREAD);
+        initializeWwnRecord(record, InitLogTexts::THREAD);
     }
     {
         std::lock_guard lock(m_Lock);
         logComment(m_pLog.get(), "[InitializeProc] All objects (after resync.)");
-        logRecords();
+        logAllWwnRecords();
         m_Initialized = true;
     }
     // There is nothing more to do. The thread could also end here: Stop() works in both cases.
@@ -89,7 +89,7 @@ void CRizWWNMgmt::InitializeProc()
         m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
 }
 
-void CRizWWNMgmt::logRecords() const
+void CRizWWNMgmt::logAllWwnRecords() const
 {
     for (const CRizWWN& record : m_Records)
         log(record);
@@ -99,13 +99,13 @@ void CRizWWNMgmt::logRecords() const
 
 // Reads the node name of the port from the driver, and whether the port supports volatile names. Returns false if the
 // driver does not reply.
-bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const
+bool CRizWWNMgmt::readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTexts& texts) const
 {
     const int board = int(record.m_Board);
     KdlDrvInfo info{};
-    // readDriverRecord() also tries the older version of the record, which does not contain the features of the driver.
-    // The first two log texts describe these two attempts.
-    const bool isRead = readDriverRecord(board, info) == KDL_OK;
+    // readDriverAndPortInfo() also tries the older version of the record, which does not contain the features of the
+    // driver. The first two log texts describe these two attempts.
+    const bool isRead = readDriverAndPortInfo(board, info) == KDL_OK;
     if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
         log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
     if (!isRead) {
@@ -128,7 +128,7 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
 
 // Returns true if the change thread has not finished a change of this port, or if nobody has read the result yet. The
 // functions of the record call such a change a "callback".
-static bool hasUnfinishedChange(const CRizWWN& record)
+static bool hasUnfinishedWwnChange(const CRizWWN& record)
 {
     return record.IsCallBackPending() || record.IsCallBackDone();
 }
@@ -136,16 +136,16 @@ static bool hasUnfinishedChange(const CRizWWN& record)
 // Reads the names of a port into its record, and then reads the pending change from the data file. The port's semaphore
 // is held until the end, so that no process can change the names between the two steps. m_Lock must not be held while
 // commands run on the adapter. Therefore the names are first read into a copy of the record.
-void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
+void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());  // the index of the record is the board number
     std::lock_guard initLock(m_InitLocks[size_t(board)]);
     CRizWWN newRecord = copyRecordUnderLock(record);
     HBA_NAME port;
-    if (!newRecord.mustReadNames() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
+    if (!newRecord.mustReadWwns() || hasUnfinishedWwnChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
     newRecord.SetAdapterAddress(uint32_t(board), port);
-    const bool hasDriverReplied = readDriverInfo(newRecord, texts);
+    const bool hasDriverReplied = readWwnnAndVolatileWwnSupport(newRecord, texts);
 
     const AdapterLock semaphore(board);
     if (semaphore)
@@ -166,20 +166,19 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     record.m_Board = newRecord.m_Board;
     record.m_Current = newRecord.m_Current;
     record.m_SliMode = newRecord.m_SliMode;
-    record.copyNamesReadFromAdapter(newRecord);
+    record.copyWwnsReadFromAdapter(newRecord);
     record.clearPendingChange();  // Resync() reads the pending change from the data file, and sets it again
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
-    record.m_RunningVolatile =
-        record.hasVolatileAndNonVolatileNames() && record.m_Current != record.m_NonVolatile.names;
+    record.m_RunningVolatile = record.hasVolatileAndNonVolatileWwns() && record.m_Current != record.m_NonVolatile.names;
 }
 
-void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
+void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
 {
     const CRizWWN recordCopy = copyRecordUnderLock(record);
-    if (recordCopy.mustReadNames() && !hasUnfinishedChange(recordCopy))
-        initializeRecord(record, InitLogTexts::CALLER);
+    if (recordCopy.mustReadWwns() && !hasUnfinishedWwnChange(recordCopy))
+        initializeWwnRecord(record, InitLogTexts::CALLER);
 }
 
 // Updates the pending change of a record from the data file and from the names on the adapter. If the port has an
@@ -191,7 +190,7 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     std::optional<AdapterLock> semaphore;
     // Read the names into a copy of the record, because m_Lock must not be held while commands run on the adapter.
     CRizWWN newRecord;
-    if (!hasUnfinishedChange(copyRecordUnderLock(record))) {
+    if (!hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
         initLock.lock();
         semaphore.emplace(board);
         newRecord = copyRecordUnderLock(record);
@@ -209,10 +208,10 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
         // While a change is pending, the adapter already reports its new names as the non-volatile names. But until the
         // host restarts, m_NonVolatile must contain the old names. So only m_FlashNames receives the new names.
         newRecord.m_NonVolatile = record.m_NonVolatile;
-        record.copyNamesReadFromAdapter(newRecord);
+        record.copyWwnsReadFromAdapter(newRecord);
     }
     const bool isPortHeld = semaphore && *semaphore;
     Resync(record, isPortHeld);  // if the port is held, this function relies on the names that were just read
     if (correctsFile && isPortHeld)
-        updateStoredRecord(record.m_Board, record);
+        updateWwnRecordInFile(record.m_Board, record);
 }

@@ -27,7 +27,7 @@ void CRizWWNMgmt::DiscoveryProc()
             const CRizWWN before = copyRecordUnderLock(record);
             if (!before.m_ChangePending)
                 continue;
-            const ChangeResult result = executeChange(record, before);
+            const ChangeResult result = executeWwnChange(record, before);
             std::lock_guard lock(m_Lock);
             record.m_ChangeStatus = result.status;
             record.m_ChangeWwnStatus = result.wwnStatus;
@@ -37,7 +37,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
         }
-        discoverNamesInSan();
+        discoverWwnsInSan();
     }
 }
 
@@ -47,7 +47,7 @@ void CRizWWNMgmt::DiscoveryProc()
 // the caller must clear them. If the record contains no volatile names, the function reads them from the adapter:
 // another process may have set them, or an earlier attempt to clear them may have failed. Returns RM_STATUS_OK, or the
 // reason why the names cannot be read.
-RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
+RM_STATUS CRizWWNMgmt::detectVolatileWwnsBeforeChange(CRizWWN record, bool& found)
 {
     found = record.m_VolatileSupported && (record.m_RunningVolatile || record.m_Pending == PENDING_VOLATILE);
     if (found || !record.m_VolatileSupported)
@@ -56,7 +56,7 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     record.FillObject(WWN_READ_VOLATILE);
     // An adapter without volatile names reports its non-volatile names instead.
     found = record.m_Volatile.names != record.m_NonVolatile.names;
-    return record.checkNextNamesKnown();
+    return record.checkWwnsForNextRestartAreKnown();
 }
 
 // Call this after new non-volatile names were written. Sets `found` to true if the port would still start with other
@@ -65,7 +65,7 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
 // SLI-3 adapters are not checked. Until such an adapter restarts, it can report its current names instead of the names
 // that it will use next. Then `found` would be wrong, and the caller would clear the volatile names, which restarts the
 // adapter.
-RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
+RM_STATUS CRizWWNMgmt::detectVolatileWwnsAfterChange(CRizWWN record, bool& found)
 {
     found = false;
     if (!record.m_VolatileSupported || !RizIsSli4(int(record.m_Board)))
@@ -75,7 +75,7 @@ RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
     return failed;
 }
 
-// Writes the planned change first to the data file (reserveNamesInFile()), and then to the adapter
+// Writes the planned change first to the data file (checkAndWriteWwnChangeToFile()), and then to the adapter
 // (ChangeAdapterWWN()). In the reverse order, the old names would be lost if the process was killed between the two
 // steps.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
@@ -85,7 +85,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     CRizWWN former;  // the record that the file contained before
     {
         std::lock_guard lock(m_Lock);
-        if (const ChangeResult refusal = reserveNamesInFile(planned, former); refusal.status)
+        if (const ChangeResult refusal = checkAndWriteWwnChangeToFile(planned, former); refusal.status)
             return refusal;
     }
     const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind));
@@ -100,14 +100,14 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
     if (!reading.failure && reading.names != names) {
         std::lock_guard lock(m_Lock);
-        updateStoredRecord(planned.m_Board, former);
+        updateWwnRecordInFile(planned.m_Board, former);
     }
     return {convertWwnStatus(failed)};
 }
 
 // Makes the change that is queued in `record`. `before` is a copy of `record` from before the change, which can be read
 // without m_Lock.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRizWWN& before)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);
     const auto& [names, kind] = before.m_Change;
@@ -121,13 +121,13 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     // A non-volatile change must also clear the volatile names, because the port would use them instead of its new
     // names.
     bool mustClearVolatile = false;
-    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : findVolatileNames(before, mustClearVolatile))
+    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : detectVolatileWwnsBeforeChange(before, mustClearVolatile))
         return {failed};
     const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
     if (isUnknownKind)
         return {RM_STATUS_ERROR};
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
-    if ((isVolatile || mustClearVolatile) && !approveRestart(board))
+    if ((isVolatile || mustClearVolatile) && !allowRestartUnlessHalfWritten(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
@@ -140,19 +140,19 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
         record.m_Configured = planned.m_Configured;
         record.m_Pending = planned.m_Pending;
         record.m_RebootNeeded = true;
-        record.m_FileNamesAfterChange = readNextNamesFromFile(record);
+        record.m_FileNamesAfterChange = readWwnsForNextRestartFromFile(record);
         record.m_IsPendingInFile = record.m_FileNamesAfterChange == names;
         logComment(m_pLog.get(),
                    "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
-        logRecords();
+        logAllWwnRecords();
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     // Volatile names that differ from the new non-volatile names must be cleared. An adapter without volatile names
-    // reports its non-volatile names in their place. So before the change, findVolatileNames() could not detect
-    // volatile names that were the same as the old non-volatile names. Now the adapter has new non-volatile names, and
-    // findOverridingNames() detects them.
-    RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : findOverridingNames(before, mustClearVolatile);
+    // reports its non-volatile names in their place. So before the change, detectVolatileWwnsBeforeChange() could not
+    // detect volatile names that were the same as the old non-volatile names. Now the adapter has new non-volatile
+    // names, and detectVolatileWwnsAfterChange() detects them.
+    RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : detectVolatileWwnsAfterChange(before, mustClearVolatile);
     if (mustClearVolatile) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
         log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
@@ -164,14 +164,14 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
 // ---- Collecting the names in the storage network
 
 // Lists all names in the storage network, if a caller has requested this.
-void CRizWWNMgmt::discoverNamesInSan()
+void CRizWWNMgmt::discoverWwnsInSan()
 {
     if (std::lock_guard lock(m_Lock); !m_DiscoveryRequested)
         return;
     log(THREAD, "m_bDoingDiscovery == RIZ_TRUE ");
     std::vector<CRizWWNDisco> names;
     for (size_t board = 0; board < m_Records.size() && !ThreadsTerminated(); ++board)
-        discoverBoardNames(int(board), names);
+        addWwnsFoundByBoard(int(board), names);
     std::lock_guard lock(m_Lock);
     m_SanNames = std::move(names);
     m_DiscoveryRequested = false;
@@ -180,7 +180,7 @@ void CRizWWNMgmt::discoverNamesInSan()
 
 // Adds the names of a local port to `names`, and also the names of all ports that this port has found in the storage
 // network. Adds nothing if the port cannot be opened, or if another process holds its semaphore.
-void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const
+void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;
     const int index = RizBrdNumToHbaApiBrdNum(board);

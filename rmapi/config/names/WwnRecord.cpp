@@ -27,7 +27,7 @@ bool CRizWWN::operator==(const CRizWWN& other) const
 
 // Returns true if an SLI-3 adapter has a pending change to the same non-volatile names. WwnRecord.h explains why the
 // port must not get these names as volatile names, too.
-bool CRizWWN::areForbiddenAsVolatileNames(const WwnPair& names) const
+bool CRizWWN::areForbiddenAsVolatileWwns(const WwnPair& names) const
 {
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
@@ -44,17 +44,17 @@ void CRizWWN::clearPendingChange()
 // If the names on the adapter were read, they decide what is pending, and not the recorded change. The adapter may
 // never have received this change, for example because a process was killed. If the adapter could not be read, the
 // function uses the recorded change. If the port already uses the resulting names, no change is pending.
-void CRizWWN::setPendingChange(uint32_t kind, WwnPair names)
+void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
     // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their place.
     // So if both pairs were the same at the last read, the names of a volatile change are lost. This only matters if
     // the adapter cannot be read now.
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
-                                      hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
+                                      hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
         // After the restart, the port uses its volatile names if it has any, and otherwise the names in flash.
-        const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
+        const WwnPair& startNames = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
         // The port can have volatile names and also new names in flash, but only one pair can be reported as pending.
         // These are the names in flash if the recorded change is non-volatile, or if the port is already using its
         // volatile names. In all other cases, they are the names that the port uses after the restart.
@@ -77,7 +77,7 @@ RM_STATUS convertWwnStatus(RM_STATUS status)
 {
     if (status == MAILBOX_STATUS_TIMEOUT)
         return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
-    return status == RM_STATUS_OK ? status : convertMailboxStatus(int(status), RM_STATUS_ERROR);
+    return status == RM_STATUS_OK ? status : convertMailboxStatusToRmStatus(int(status), RM_STATUS_ERROR);
 }
 
 // Reads a pair of names from the adapter. If this fails, `names` does not change.
@@ -87,7 +87,7 @@ static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
 }
 
 // Returns true if the adapter has no non-volatile names: it has no region for them, or the region was never written.
-static bool hasNoStoredNames(uint32_t board)
+static bool lacksNonVolatileWwns(uint32_t board)
 {
     constexpr uint32_t MIN_SIZE = sizeof(NvParams);  // a shorter region is not valid
     NvParams image;
@@ -95,13 +95,13 @@ static bool hasNoStoredNames(uint32_t board)
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-void CRizWWN::readFactoryNames()
+void CRizWWN::readFactoryWwnsIntoRecord()
 {
     m_Factory.failure = readNames(m_Board, RIZ_READ_WWN_DEFAULT, m_Factory.names);
     m_Factory.valid = !m_Factory.failure;
 }
 
-void CRizWWN::readNonVolatileNames()
+void CRizWWN::readNonVolatileWwnsIntoRecord()
 {
     m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
     m_FlashNames = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
@@ -113,19 +113,19 @@ void CRizWWN::readNonVolatileNames()
     m_NonVolatile.names = m_Factory.names;
     // An adapter without non-volatile names uses the factory names. So the factory names are the right result, and the
     // read has not failed.
-    if (hasNoStoredNames(m_Board))
+    if (lacksNonVolatileWwns(m_Board))
         m_NonVolatile.failure = RM_STATUS_OK;
 }
 
 // Returns true if the family of the adapter supports volatile names, even if the driver does not report this feature.
-static bool isFamilyWithVolatileNames(int board)
+static bool isFamilyWithVolatileWwns(int board)
 {
     // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
     const bool isNewerThanKettir = IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
     return isNewerThanKettir || isSilvarBoard(AdapterFamily(board));
 }
 
-void CRizWWN::readVolatileNames()
+void CRizWWN::readVolatileWwnsIntoRecord()
 {
     WwnPair names;
     m_Volatile.failure = readNames(m_Board, RIZ_READ_WWN_VOLATILE, names);
@@ -135,7 +135,7 @@ void CRizWWN::readVolatileNames()
     }
     // If the port does not support volatile names, the adapter has returned the names that the port is using. These are
     // not stored as volatile names.
-    if (m_VolatileSupported || isFamilyWithVolatileNames(int(m_Board))) {
+    if (m_VolatileSupported || isFamilyWithVolatileWwns(int(m_Board))) {
         m_VolatileSupported = m_Volatile.valid = true;
         m_Volatile.names = names;
     }
@@ -146,23 +146,23 @@ void CRizWWN::readVolatileNames()
 RM_STATUS CRizWWN::FillObject(uint32_t kind)
 {
     if (kind == WWN_READ_FACTORY || kind == ALL_NAMES)
-        readFactoryNames();
+        readFactoryWwnsIntoRecord();
     if (kind == WWN_READ_NON_VOLATILE || kind == ALL_NAMES)
-        readNonVolatileNames();
+        readNonVolatileWwnsIntoRecord();
     if (kind == WWN_READ_VOLATILE || kind == ALL_NAMES)
-        readVolatileNames();
+        readVolatileWwnsIntoRecord();
 
     if (kind == ALL_NAMES)
-        m_Initialized = !getReadStatus(WWN_READ_FACTORY) && !getReadStatus(WWN_READ_NON_VOLATILE) &&
-                        !getReadStatus(WWN_READ_VOLATILE);
-    else if (getReadStatus(kind))
+        m_Initialized = !getStatusOfLastRead(WWN_READ_FACTORY) && !getStatusOfLastRead(WWN_READ_NON_VOLATILE) &&
+                        !getStatusOfLastRead(WWN_READ_VOLATILE);
+    else if (getStatusOfLastRead(kind))
         m_Initialized = false;
-    return getReadStatus(kind);
+    return getStatusOfLastRead(kind);
 }
 
 // Returns the result of the last read of these names. For ALL_NAMES, this is only the result for the volatile names:
 // m_Initialized says whether all names have been read.
-RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
+RM_STATUS CRizWWN::getStatusOfLastRead(uint32_t kind) const
 {
     switch (kind) {
         case WWN_READ_FACTORY:
@@ -190,7 +190,7 @@ void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
     m_Initialized = false;
 }
 
-void CRizWWN::copyNamesReadFromAdapter(const CRizWWN& other)
+void CRizWWN::copyWwnsReadFromAdapter(const CRizWWN& other)
 {
     m_Volatile = other.m_Volatile;
     m_NonVolatile = other.m_NonVolatile;
@@ -244,7 +244,7 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 // Calls `visit` with the address and the size of each field that the data file contains. Stops when a
 // call returns false.
 template <typename Record, typename Visit>
-bool CRizWWN::visitStoredFields(Record& record, Visit visit)
+bool CRizWWN::visitFieldsStoredInFile(Record& record, Visit visit)
 {
     // pack() only reads the fields of a record, unpack() also changes them.
     using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
@@ -267,7 +267,8 @@ bool CRizWWN::initBuffer(IOBuffer* buffer)
     buffer->setBufferSize(0);
     buffer->setNumFields(0);
     const CRizWWN emptyRecord;  // only the sizes of its fields are used
-    return visitStoredFields(emptyRecord, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
+    return visitFieldsStoredInFile(emptyRecord,
+                                   [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
 }
 
 // Copies the fields of this record into the buffer, in the format of the data file.
@@ -276,13 +277,13 @@ bool CRizWWN::pack(IOBuffer* buffer) const
     if (!buffer)
         return false;
     buffer->clearBuffer();
-    return visitStoredFields(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
+    return visitFieldsStoredInFile(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
 }
 
 // Copies the fields from the buffer into this record. IOBuffer::remove() copies the next field.
 bool CRizWWN::unpack(IOBuffer* buffer)
 {
-    return buffer && visitStoredFields(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
+    return buffer && visitFieldsStoredInFile(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
 }
 
 // ---- Text for the log

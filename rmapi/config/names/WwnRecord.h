@@ -129,25 +129,25 @@ private:
         bool matches(const WwnPair& pair) const { return valid && !failure && names == pair; }
     };
 
-    void readFactoryNames();
-    void readNonVolatileNames();
-    void readVolatileNames();
+    void readFactoryWwnsIntoRecord();
+    void readNonVolatileWwnsIntoRecord();
+    void readVolatileWwnsIntoRecord();
     // Stores the reason why FillObject() could not be called, for example that another process holds the port's
     // semaphore. `kind` is ALL_NAMES, or WWN_READ_VOLATILE if only the volatile names could not be read.
     void setReadFailure(uint32_t kind, RM_STATUS failure);
-    void copyNamesReadFromAdapter(const CRizWWN& other);  // copies the names that `other` has read from the adapter
-    RM_STATUS getReadStatus(uint32_t kind) const;         // returns the last result of FillObject() for this kind
-    bool mustReadNames() const
+    void copyWwnsReadFromAdapter(const CRizWWN& other);  // copies the names that `other` has read from the adapter
+    RM_STATUS getStatusOfLastRead(uint32_t kind) const;  // returns the last result of FillObject() for this kind
+    bool mustReadWwns() const
     {
         return !m_Initialized || m_NonVolatile.failure;
     }
     // Checks whether the record contains the names that the port will use after a restart. Returns RM_STATUS_OK if it
     // does, and otherwise the reason why they could not be read.
-    RM_STATUS checkNextNamesKnown() const
+    RM_STATUS checkWwnsForNextRestartAreKnown() const
     {
         return m_Volatile.failure ? m_Volatile.failure : m_NonVolatile.failure;
     }
-    bool hasVolatileAndNonVolatileNames() const
+    bool hasVolatileAndNonVolatileWwns() const
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
@@ -161,9 +161,9 @@ private:
     // The reason: the library can only detect volatile names that differ from the non-volatile names. If both were the
     // same, a later change of the non-volatile names would not clear the volatile names. The port would then use its
     // old volatile names instead of the new non-volatile names.
-    bool areForbiddenAsVolatileNames(const WwnPair& names) const;
+    bool areForbiddenAsVolatileWwns(const WwnPair& names) const;
     void clearPendingChange();
-    void setPendingChange(uint32_t kind, WwnPair names);
+    void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
     bool areOriginalNames(const WwnPair& names) const
@@ -172,7 +172,7 @@ private:
     }
 
     template <typename Record, typename Visit>
-    static bool visitStoredFields(Record& record, Visit visit);
+    static bool visitFieldsStoredInFile(Record& record, Visit visit);
 
     uint32_t m_Board = NO_BOARD;
     WwnPair m_Current;   // the names that the port is using

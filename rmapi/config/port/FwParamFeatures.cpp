@@ -155,7 +155,7 @@ static constexpr Topology TOPOLOGIES[] = {
 static constexpr int LOOP = 2;  // the index of the loop in TOPOLOGIES; the rows before it allow failover
 
 // Converts the topology that the adapter has reported into its index in TOPOLOGIES.
-static RM_STATUS convertTopologyFlags(uint8_t flags, uint8_t& code)
+static RM_STATUS convertTopologyFlagsToCode(uint8_t flags, uint8_t& code)
 {
     // Bit 7 says whether the other bits are valid. Bit 6 and bits 4 to 5 are the two numbers that identify a topology.
     const int valid = flags >> 7;
@@ -188,7 +188,7 @@ RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
     uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
-    return convertTopologyFlags(config[TOPOLOGY_OFFSET], *code);
+    return convertTopologyFlagsToCode(config[TOPOLOGY_OFFSET], *code);
 }
 
 RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)

@@ -29,7 +29,7 @@ static constexpr RM_FwParam defaultFwParamsTable[FW_PARAM_COUNT] = {
 // clang-format on
 static constexpr int FIRST_CONGESTION_PARAM = 3;
 
-static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
+static void copyLimitsAndDefaultValue(RM_FwParam& to, const RM_FwParam& from)
 {
     to.minimum = from.minimum;
     to.maximum = from.maximum;
@@ -39,13 +39,13 @@ static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
 
 // Changes the limits and the default value of the parameter TOPOLOGY for newer adapters. These adapters do not support
 // failover between topologies, and only some of them support a loop.
-static RM_STATUS restrictTopologyParam(HBA_NAME port, RM_FwParam& param)
+static RM_STATUS setTopologyLimitsForNewerAdapters(HBA_NAME port, RM_FwParam& param)
 {
     constexpr int32_t LOOP = 2, POINT_TO_POINT = 3;
     if (!hasFeature(port, FEATURE_DIREZOV_G6) && !hasFeature(port, FEATURE_ZEVUDE))
         return RM_STATUS_OK;
     bool supportsLoop = false;
-    const RM_STATUS failed = checkFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, supportsLoop);
+    const RM_STATUS failed = checkIfFeatureIsSupported(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, supportsLoop);
     param.minimum = supportsLoop ? LOOP : POINT_TO_POINT;
     param.maximum = POINT_TO_POINT;
     param.defaultValue = POINT_TO_POINT;
@@ -60,8 +60,8 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
         std::ranges::find_if(defaultFwParamsTable, [&](const RM_FwParam& row) { return isNamed(*param, row.name); });
     if (defaults == std::end(defaultFwParamsTable))
         return RM_STATUS_ERROR_INVALID_ARG;
-    copyDefaults(*param, *defaults);
-    return isNamed(*param, "TOPOLOGY") ? restrictTopologyParam(port, *param) : RM_STATUS_OK;
+    copyLimitsAndDefaultValue(*param, *defaults);
+    return isNamed(*param, "TOPOLOGY") ? setTopologyLimitsForNewerAdapters(port, *param) : RM_STATUS_OK;
 }
 
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)
@@ -72,7 +72,7 @@ RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)
     for (int i = 0; i < count; ++i) {
         const RM_FwParam& defaults = defaultFwParamsTable[FIRST_CONGESTION_PARAM + i];
         copyText(params[i].name, defaults.name);
-        copyDefaults(params[i], defaults);
+        copyLimitsAndDefaultValue(params[i], defaults);
         params[i].status = NOT_READ_YET;
     }
     return RM_STATUS_OK;

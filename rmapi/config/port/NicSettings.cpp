@@ -31,7 +31,7 @@ static RM_STATUS requestAttributeRefresh(const HBA_NAME& port)
 }
 
 // Finds the tag by which the management service identifies a NIC function.
-static RM_STATUS findFunctionTag(HBA_NAME port, int32_t& tag)
+static RM_STATUS findNicFunctionTag(HBA_NAME port, int32_t& tag)
 {
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index)) {
@@ -50,10 +50,10 @@ static RM_STATUS findFunctionTag(HBA_NAME port, int32_t& tag)
 
 // Reads the properties of a NIC function, and its tag, by which the management service identifies the function. `call`
 // is the name of the calling function, for the traces.
-static RM_STATUS readTagAndProperties(HBA_NAME port, const char* call, int32_t& tag,
-                                      MAL_NicPhysicalProperties& properties)
+static RM_STATUS readNicFunctionTagAndProperties(HBA_NAME port, const char* call, int32_t& tag,
+                                                 MAL_NicPhysicalProperties& properties)
 {
-    if (const RM_STATUS failed = findFunctionTag(port, tag))
+    if (const RM_STATUS failed = findNicFunctionTag(port, tag))
         return failed;
     const RM_STATUS status = MAL_GetNicPhysicalProperties(tag, &properties);
     if (status)
@@ -79,7 +79,7 @@ static RM_STATUS readPropertiesIfBootable(HBA_NAME port, const char* call, int32
 {
     if (requestAttributeRefresh(port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
-    if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
+    if (const RM_STATUS failed = readNicFunctionTagAndProperties(port, call, tag, properties))
         return failed;
     return properties.boot.NetworkBootState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_NIC_FUNCTION : RM_STATUS_OK;
 }
@@ -149,7 +149,7 @@ RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readTagAndProperties(port, __func__, tag, properties))
+    if (const RM_STATUS failed = readNicFunctionTagAndProperties(port, __func__, tag, properties))
         return failed;
     *qos = {QOS_VERSION, KIND, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
     traceQoS(__func__, "Current", *qos);
@@ -162,7 +162,7 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findFunctionTag(port, tag))
+    if (const RM_STATUS failed = findNicFunctionTag(port, tag))
         return failed;
     if (qos->version != QOS_VERSION) {
         trace(TRACE_ISCSI_NIC, "\n%s(): QoS structure version 0x%x, expected 0x%x", __func__, qos->version,
@@ -189,7 +189,7 @@ static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, cons
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS failed = requestAttributeRefresh(port))  // attributes that were read earlier may be out of date
         return failed;
-    if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
+    if (const RM_STATUS failed = readNicFunctionTagAndProperties(port, call, tag, properties))
         return failed;
     return properties.SRIOVState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }

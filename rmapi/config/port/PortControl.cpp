@@ -73,7 +73,7 @@ static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
         return lock.status();
     KdlDrvInfo driver;
     WakeupRecord record;
-    if (readDriverRecord(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 ||
+    if (readDriverAndPortInfo(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 ||
         ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
     // If the adapter has an expansion ROM, an enabled boot BIOS must also be in this ROM (see UpdateWakeupParms()).
@@ -110,7 +110,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
 static RM_STATUS checkDriverCanHoldLinkDown(int board)
 {
     KdlDrvInfo driver;
-    if (readDriverRecord(board, driver) != KDL_OK)
+    if (readDriverAndPortInfo(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_LIBKDL;
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -154,19 +154,19 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     constexpr bool LET_LINK_COME_UP = false;
-    addRecoveryMarks(board, RESET_DUE);
+    addCrashRecoveryMarks(board, RESET_DUE);
     if (const RM_STATUS failed = setLinkHeldDown(board, LET_LINK_COME_UP)) {
         // The command can have changed the setting, although it failed. Then the mark must remain.
         uint8_t isHeldDown = 0;
         if (CRM_GetPersistLinkDownCfg(board, &isHeldDown) == RM_STATUS_OK && isHeldDown)
-            clearRecoveryMarks(board, RESET_DUE);
+            clearCrashRecoveryMarks(board, RESET_DUE);
         return failed;
     }
     constexpr uint32_t UNUSED_CONTROL = 1;
     const RMDL_ResetRequest request{.board = uint32_t(board), .control = UNUSED_CONTROL};
     const bool isReset = RMDL_Reset(&request) == RM_STATUS_OK;
     if (isReset)
-        clearRecoveryMarks(board, RESET_DUE);
+        clearCrashRecoveryMarks(board, RESET_DUE);
     *activation = isReset ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;  // the setting has changed, even if the port could not be reset
 }

@@ -31,7 +31,8 @@ static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointer
 
 // Finds the board of a port that supports virtual ports. Fails for other ports, and if arePointersValid is false: then
 // the caller has received a null pointer.
-RM_STATUS checkPointersAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+RM_STATUS checkPointersAndFindVportCapableBoard(const HBA_NAME& port, bool arePointersValid, int& board,
+                                                const char* call)
 {
     if (const RM_STATUS failed = checkPointersAndFindBoard(port, arePointersValid, board, call))
         return failed;
@@ -44,7 +45,7 @@ RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePoint
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return checkPointersAndFindVportBoard(port, arePointersValid, board, call);
+    return checkPointersAndFindVportCapableBoard(port, arePointersValid, board, call);
 }
 
 // ---- Converting results of the driver into status codes
@@ -139,7 +140,7 @@ static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* c
 
 // Copies the attributes that both KDL_VPCreate() and KDL_VPGetAttrib() return. Only the driver defines the meaning of
 // members whose names begin with "driver".
-static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
+static void copyBasicVportAttributesFromDriver(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 {
     to.version = from.version;
     to.wwpn = from.wwpn;
@@ -158,7 +159,7 @@ static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
 {
     int board;
-    if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, attributes != nullptr, board))
+    if (const RM_STATUS failed = checkPointersAndFindVportCapableBoard(port, attributes != nullptr, board))
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
@@ -168,7 +169,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
               formatWwn(virtualPort).c_str());
         return convertDriverResult(failed, READ_RESULTS);
     }
-    copySharedAttributes(record, *attributes);
+    copyBasicVportAttributesFromDriver(record, *attributes);
     // Only the driver defines the meaning of these values. Its record has the third byte of driverBytes in a separate
     // member, lastDriverByte. driverByte2 is another value.
     std::ranges::copy(record.driverBytes, attributes->driverBytes);
@@ -246,7 +247,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
         waitForLogin(board, port, record);
     trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
           record.state, names.c_str());
-    copySharedAttributes(record, *attributes);
+    copyBasicVportAttributesFromDriver(record, *attributes);
     // The last of these states is STATE_INITIALIZING: the login has not finished in time, which is a failure too.
     const bool hasLoginFailed = record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING;
     return hasLoginFailed ? RM_STATUS_ERROR_VPORT_FAILED : RM_STATUS_OK;
@@ -322,7 +323,7 @@ static bool isTarget(const KdlNode& node)
     return !(node.flags & NO_TARGET) && node.portId != LOGIN_SERVER && node.portId != DIRECTORY_SERVER;
 }
 
-static RM_FcpScsiEntry convertNode(const KdlNode& node)
+static RM_FcpScsiEntry convertDriverNodeToTargetEntry(const KdlNode& node)
 {
     RM_FcpScsiEntry entry{.ScsiBusNumber = node.scsiBus,
                           .ScsiTargetNumber = node.scsiTarget,
@@ -350,7 +351,7 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
     list->count = 0;
     for (const KdlNode& node : found.entries())
         if (isTarget(node))
-            list->entries[list->count++] = convertNode(node);
+            list->entries[list->count++] = convertDriverNodeToTargetEntry(node);
     if (!found.isIncomplete(result))
         return RM_STATUS_OK;
     list->count = found.get()->count;

@@ -40,8 +40,8 @@ void SwapWWN(HBA_NAME* name);                    // converts a name to the byte 
 // - RM_STATUS_ERROR_NULL_BUFFER if arePointersValid is false,
 // - RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports.
-RM_STATUS checkPointersAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board,
-                                         const char* call = __builtin_FUNCTION());
-// Like checkPointersAndFindVportBoard(), but returns RM_STATUS_ERROR_TARGET_MODE for a port in target mode.
+RM_STATUS checkPointersAndFindVportCapableBoard(const HBA_NAME& port, bool arePointersValid, int& board,
+                                                const char* call = __builtin_FUNCTION());
+// Like checkPointersAndFindVportCapableBoard(), but returns RM_STATUS_ERROR_TARGET_MODE for a port in target mode.
 RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board,
                                              const char* call = __builtin_FUNCTION());

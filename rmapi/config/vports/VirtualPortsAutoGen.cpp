@@ -93,7 +93,7 @@ static RM_STATUS readVirtualPortNameGenerator(int board, NameGenerator& generato
 
 // Writes the stored names and the counter to region 18. SLI-3 and SLI-4 adapters need different commands. Returns false
 // if this fails.
-static bool writeVirtualPortNameGenerator(int board, const NameGenerator& generator)
+static bool writeVirtualPortNameTemplate(int board, const NameGenerator& generator)
 {
     const NameGenerator stored = swapByteOrderOfNames(generator);
     if (!RizIsSli4(board))
@@ -114,7 +114,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
     const NameGenerator generator{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
     traceNameGenerator(generator);
-    if (writeVirtualPortNameGenerator(board, generator))
+    if (writeVirtualPortNameTemplate(board, generator))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
@@ -126,7 +126,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     int board;
-    if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, wwpn && wwnn, board))
+    if (const RM_STATUS failed = checkPointersAndFindVportCapableBoard(port, wwpn && wwnn, board))
         return failed;
     NameGenerator generator;
     RM_STATUS status = readVirtualPortNameGenerator(board, generator);
@@ -148,7 +148,7 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 }
 
 // Increments the counter on the adapter. Tries several times to write the new value.
-static RM_STATUS incrementStoredCounter(int board)
+static RM_STATUS incrementVirtualPortNameCounter(int board)
 {
     constexpr int RETRIES = 3;
     NameGenerator generator;
@@ -156,11 +156,11 @@ static RM_STATUS incrementStoredCounter(int board)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     ++generator.nextIndex;
     traceNameGenerator(generator, "VPAutoGenCreate");
-    if (writeVirtualPortNameGenerator(board, generator))
+    if (writeVirtualPortNameTemplate(board, generator))
         return RM_STATUS_OK;
     // The trace contains only the further attempts.
     for (int retry = 0; retry < RETRIES; ++retry) {
-        if (writeVirtualPortNameGenerator(board, generator))
+        if (writeVirtualPortNameTemplate(board, generator))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
               RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);
@@ -198,7 +198,7 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
     const RM_STATUS status = VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
-    const RM_STATUS failed = incrementStoredCounter(board);
+    const RM_STATUS failed = incrementVirtualPortNameCounter(board);
     // Remove only a virtual port that this function has created. The disks of an older virtual port may be in use.
     if (failed && status == RM_STATUS_OK)
         removeCreatedVirtualPort(port, wwpn);
@@ -207,7 +207,7 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
 
 // Callers can pass special commands instead of the name of a new virtual port. If `name` is such a command, carries it
 // out and returns true. Otherwise returns false.
-static bool runIfSpecialCommand(int board, HBA_NAME port, std::string_view name)
+static bool runIfNameIsCommand(int board, HBA_NAME port, std::string_view name)
 {
     if (name == "***RESET***" || name == "***reset***") {
         trace(TRACE_DETAIL, "VPAutoGenCreate, Resetting VPAutoGen Config Region");
@@ -229,7 +229,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
     // The name can be a command, such as "***RESET***".
-    if (runIfSpecialCommand(board, port, name))
+    if (runIfNameIsCommand(board, port, name))
         return RM_STATUS_ERROR;  // even if the command has succeeded, because there is no new virtual port
     const AdapterLock lock(board);
     if (!lock) {

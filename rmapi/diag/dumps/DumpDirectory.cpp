@@ -22,7 +22,7 @@
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t ID_SIZE = 64;  // the largest size of a buffer for a serial number or a host name
 
-// ---- Ids
+// ---- GetOrReadPciIds
 
 static std::string readHostName()
 {

@@ -23,14 +23,14 @@ constexpr char UNFINISHED_EXTENSION[] = ".part";
 // instead.
 constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";
 
-// ---- Ids
+// ---- GetOrReadPciIds
 
 std::string formatPortDumpId(const HBA_NAME& port);
 // Returns "NO_SERIAL_NUM" if the serial number is empty, or contains characters that are not allowed in a file name.
 std::string formatSerialDumpId(std::string_view serial);
 std::string prependHostName(const std::string& id);
 // Returns whether the file name contains the id. The name may begin with any host name.
-bool hasDumpId(const std::string& name, const std::string& id);
+bool containsDumpId(const std::string& name, const std::string& id);
 
 struct DumpId {
     std::string text;
@@ -93,7 +93,8 @@ constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
 // Reads the number with this key from the preferences. If there is no such number, returns RM_STATUS_ERROR, and sets
 // *value to DEFAULT_RETENTION_COUNT, whatever the key is. The library only reads the number with the key RETENTION_KEY.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
-bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
+bool parseDumpRetentionCount(const char* text,
+                             uint32_t& count);  // returns false if the text does not begin with a number
 
 // These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
 // id, they remove the files of the oldest dumps:

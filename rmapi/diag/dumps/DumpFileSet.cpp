@@ -56,7 +56,7 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
 // Returns `records`, or null if the caller's variable for this stream was never set. This is so for a dump about a
 // temperature event, which has no records: Dump_CreateDumpFiles() does not change the variable, which may contain any
 // value.
-static FILE* getRecordsIfSet(FILE* records)
+static FILE* getRecordsStreamIfInitialized(FILE* records)
 {
     return gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr;
 }
@@ -66,7 +66,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 {
     for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
         Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
-    if (getRecordsIfSet(records)) {
+    if (getRecordsStreamIfInitialized(records)) {
         fputc(SID_END, records);
         fflush(records);
     }
@@ -76,7 +76,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    for (FILE* file : {text, getRecordsIfSet(records), chipLog, image}) {
+    for (FILE* file : {text, getRecordsStreamIfInitialized(records), chipLog, image}) {
         if (!file)
             continue;
         // Other processes may read a file as soon as it is unlocked. So the file must be complete before that.
@@ -102,7 +102,7 @@ RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
                             : createFiles(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
-RM_STATUS DumpFileSet::saveImage()
+RM_STATUS DumpFileSet::flushImageToDisk()
 {
     // After a success, the caller deletes the dump on the adapter. Then the image file is the only copy of this dump,
     // so it must be on the disk. The text is no such copy: it is enough that no write to it has failed.

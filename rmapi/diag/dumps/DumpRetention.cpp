@@ -20,7 +20,7 @@
 
 // ---- The number of dumps that are kept
 
-bool parseRetentionCount(const char* text, uint32_t& count)
+bool parseDumpRetentionCount(const char* text, uint32_t& count)
 {
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
@@ -44,13 +44,13 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
     if (line == lines.end())
         return RM_STATUS_ERROR;
     const size_t colon = line->find(':');
-    const bool hasNumber = colon != line->npos && parseRetentionCount(&(*line)[colon + 1], *value);
+    const bool hasNumber = colon != line->npos && parseDumpRetentionCount(&(*line)[colon + 1], *value);
     return hasNumber ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 // ---- Finding the files of an id
 
-bool hasDumpId(const std::string& name, const std::string& id)
+bool containsDumpId(const std::string& name, const std::string& id)
 {
     // In the name of a file, "_" follows the id. If the id is not the first part of the name, "_" also precedes the id.
     // The function puts a "_" before the name, so that it also finds an id at the start of the name.
@@ -79,7 +79,7 @@ bool hasExtension(std::string_view name, std::string_view extension)
 
 // Finds the files of this kind. isWanted(name) decides whether the result contains a file.
 template <typename IsWanted>
-MatchingFiles findDumpFiles(const Descriptor& directory, int kind, IsWanted isWanted)
+MatchingFiles listMatchingDumpFiles(const Descriptor& directory, int kind, IsWanted isWanted)
 {
     MatchingFiles matchingFiles;
     for (std::string& name : listDirectory(directory)) {
@@ -107,7 +107,7 @@ bool isValidIdAndKind(const char* id, int kind)
 //   fewer files than allowed       1              1                  1
 //   as many files as allowed       2              3                  4
 //   more files than allowed        5              6                  7
-int getPurgeCase(size_t retentionCount, size_t readOnlyCount, size_t writableCount)
+int getPurgeCaseForTrace(size_t retentionCount, size_t readOnlyCount, size_t writableCount)
 {
     const size_t count = readOnlyCount + writableCount;
     if (count < retentionCount)
@@ -147,9 +147,9 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
     const Descriptor directory = openDumpDirectory();
     const std::string firmwareLogId = std::string(id) + FIRMWARE_LOG_MARK;
-    auto [writable, readOnlyCount] = findDumpFiles(directory, kind, [&](const std::string& name) {
+    auto [writable, readOnlyCount] = listMatchingDumpFiles(directory, kind, [&](const std::string& name) {
         const bool isFirmwareLog = name.find(firmwareLogId) != name.npos;
-        return hasDumpId(name, id) && !isFirmwareLog;
+        return containsDumpId(name, id) && !isFirmwareLog;
     });
     const size_t fileCount = writable.size() + readOnlyCount;
     // The new dump adds a file of this kind, so one more file must be removed. The only exception are FAT files
@@ -160,8 +160,8 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         --filesToRemove;
     trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", fileCount, readOnlyCount,
           writable.size());
-    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", getPurgeCase(retentionCount, readOnlyCount, writable.size()),
-          filesToRemove);
+    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu",
+          getPurgeCaseForTrace(retentionCount, readOnlyCount, writable.size()), filesToRemove);
 
     std::ranges::stable_sort(writable, {}, &DumpFile::changed);
     for (const DumpFile& oldFile : std::span(writable).first(filesToRemove)) {
@@ -203,7 +203,7 @@ RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
         return RM_STATUS_ERROR_INVALID_ARG;
     const Descriptor directory = openDumpDirectory();
     const MatchingFiles matchingFiles =
-        findDumpFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
+        listMatchingDumpFiles(directory, kind, [&](const std::string& name) { return containsDumpId(name, id); });
     for (const DumpFile& file : matchingFiles.writable)
         unlinkat(directory.get(), file.name.c_str(), 0);
     return RM_STATUS_OK;

@@ -55,17 +55,17 @@ struct Line {
 using Lines = std::vector<Line>;
 
 // Writes a section that consists of these lines. `name` is the name of the calling function for the trace.
-RM_STATUS writeLines(const DumpSection& section, const Lines& lines, FILE* text, FILE* records = nullptr,
-                     const char* name = __builtin_FUNCTION())
+RM_STATUS writeLinesAsSection(const DumpSection& section, const Lines& lines, FILE* text, FILE* records = nullptr,
+                              const char* name = __builtin_FUNCTION())
 {
     std::string value;
     for (const Line& line : lines)
         value += (value.empty() ? "" : "\n ") + std::string(line.label) + ": " + line.text;
-    return writeSection(section, value, text, records, name);
+    return writeDumpSection(section, value, text, records, name);
 }
 
 // Returns the lines about the boot BIOS. If the state is unknown, the version is replaced with "unknown".
-Lines createBootLines(int32_t state, const Line& version)
+Lines createBootBiosLines(int32_t state, const Line& version)
 {
     return {{"Boot Bios State", std::to_string(state)},
             {version.label, state == BOOT_STATE_UNKNOWN ? UNKNOWN : version.text}};
@@ -80,7 +80,7 @@ struct AttributeRow {
 };
 constexpr bool OPTIONAL = true;
 
-Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
+Lines readAttributesAsLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
 {
     Lines lines;
     for (const AttributeRow& row : rows) {
@@ -102,7 +102,7 @@ RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
 {
     char version[1024] = "";
     CRM_GetOsVersionStr(version, sizeof version);
-    return writeSection(OS, version, text, records);
+    return writeDumpSection(OS, version, text, records);
 }
 
 static std::string readDriverTypeName(HBA_NAME port)
@@ -136,15 +136,16 @@ RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter
     const Lines lines = {{"Driver Type", readDriverTypeName(port)},
                          {"Driver Name", adapter->DriverName},
                          {"Driver Version", adapter->DriverVersion}};
-    return writeLines(DRIVER, lines, text, records);
+    return writeLinesAsSection(DRIVER, lines, text, records);
 }
 
 // Writes the section with the driver of a converged adapter's function.
 RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
 {
     RizRefreshCNAAttrs(function, CNA_GROUP_ALL);
-    return writeLines(
-        DRIVER, readAttributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}), text);
+    return writeLinesAsSection(
+        DRIVER, readAttributesAsLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}),
+        text);
 }
 
 // Writes the section with the versions of this product and of the driver library.
@@ -152,7 +153,8 @@ RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
 {
     char library[256] = "";
     KDL_GetLibVer(library);
-    return writeLines(PRODUCT, {{PRODUCT.label, PRODUCT_VERSION}, {"KDL Lib Version", library}}, text, records);
+    return writeLinesAsSection(PRODUCT, {{PRODUCT.label, PRODUCT_VERSION}, {"KDL Lib Version", library}}, text,
+                               records);
 }
 
 // Writes all sections about the software versions.
@@ -172,20 +174,21 @@ RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter,
 // Writes the section with the model of the adapter.
 RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
-    return writeLines(MODEL, {{"Model", adapter->Model}, {"Description", adapter->ModelDescription}}, text, records);
+    return writeLinesAsSection(MODEL, {{"Model", adapter->Model}, {"Description", adapter->ModelDescription}}, text,
+                               records);
 }
 
 // Writes the section with the names (WWPN and WWNN) of the port.
 RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
 {
-    return writeLines(NAMES, {{"Port WWN", formatWwn(names->PortWWN)}, {"Node WWN", formatWwn(names->NodeWWN)}}, text,
-                      records);
+    return writeLinesAsSection(
+        NAMES, {{"Port WWN", formatWwn(names->PortWWN)}, {"Node WWN", formatWwn(names->NodeWWN)}}, text, records);
 }
 
 // Writes the section with the serial number of the adapter.
 RM_STATUS Dump_SerialNumber(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
-    return writeLines(SERIAL, {Line(SERIAL.label, adapter->SerialNumber)}, text, records);
+    return writeLinesAsSection(SERIAL, {Line(SERIAL.label, adapter->SerialNumber)}, text, records);
 }
 
 // Writes the section with the firmware versions of an older adapter.
@@ -197,7 +200,7 @@ RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, const AddlH
         {"SLI-1 FW Version", firmware->sli1Revision}, {"SLI-2 FW Version", firmware->sli2Revision},
         {"SLI-3 FW Version", firmware->sli3Revision}, {"Kernel FW Version", firmware->kernelRevision},
     };
-    return writeLines(FIRMWARE, lines, text, records);
+    return writeLinesAsSection(FIRMWARE, lines, text, records);
 }
 
 // Writes the section with the firmware versions of a newer adapter.
@@ -210,14 +213,14 @@ RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* ad
         lines.emplace_back("Service Processor Firmware Name", firmware.spName);
         lines.emplace_back("ULP Firmware Name", firmware.ulpName);
     }
-    return writeLines(FIRMWARE, lines, text);
+    return writeLinesAsSection(FIRMWARE, lines, text);
 }
 
 // Writes the section about the boot BIOS of an older adapter.
 RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records)
 {
-    return writeLines(BOOT, createBootLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text,
-                      records);
+    return writeLinesAsSection(
+        BOOT, createBootBiosLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text, records);
 }
 
 // Writes the section about the boot BIOS of a newer adapter.
@@ -237,7 +240,7 @@ RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
     // If the state is unknown, the versions in the other lines are unknown, too.
     for (size_t i = 1; !isKnown && i < lines.size(); ++i)
         lines[i].text = UNKNOWN;
-    return writeLines(BOOT, lines, text);
+    return writeLinesAsSection(BOOT, lines, text);
 }
 
 static std::string formatTransceiver(const RM_SFF_SUMMARY& module)
@@ -285,9 +288,9 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
 // Writes the section with the model of a converged adapter.
 RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 {
-    const Lines lines = readAttributeLines(
+    const Lines lines = readAttributesAsLines(
         function, {{"Model", Model}, {"Description", ModelDescription}, {"HW Version", HardwareVersion, OPTIONAL}});
-    return writeLines(CNA_MODEL, lines, text);
+    return writeLinesAsSection(CNA_MODEL, lines, text);
 }
 
 // Writes the section with the WWPN or the MAC address of a converged adapter's function.
@@ -299,32 +302,33 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
     const std::string name = kind == DUMP_CNA_FCOE
                                  ? formatWwn(function)
                                  : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : ONE_BYTE, "-");
-    return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);  // the line has the same label as its section
+    return writeLinesAsSection(CNA_NAME, {Line(CNA_NAME.label, name)},
+                               text);  // the line has the same label as its section
 }
 
 // Writes the section with the serial number of a converged adapter.
 RM_STATUS Dump_CnaSerialNumber(HBA_NAME function, FILE* text)
 {
-    return writeLines(CNA_SERIAL, readAttributeLines(function, {{SERIAL.label, SerialNumber}}), text);
+    return writeLinesAsSection(CNA_SERIAL, readAttributesAsLines(function, {{SERIAL.label, SerialNumber}}), text);
 }
 
 // Writes the section with the firmware versions of a converged adapter.
 RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
 {
-    const Lines lines = readAttributeLines(function, {{FIRMWARE.label, FirmwareVersion},
-                                                      {"Operational FW Version", OperationalName},
-                                                      {"Start-up Boot Code Version", BootCodeVersion, OPTIONAL},
-                                                      {"FCoE Universal Version", FCoEUniversalVersion, OPTIONAL},
-                                                      {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, OPTIONAL},
-                                                      {"FCoE EFI Version", FCoEEFIVersion, OPTIONAL},
-                                                      {"FCoE FCODE Version", FCoEFCODEVersion, OPTIONAL},
-                                                      {"UEFI BIOS Version", UEFIBIOSVersion, OPTIONAL},
-                                                      {"UEFI NIC Version", UEFINICVersion, OPTIONAL},
-                                                      {"UEFI FCODE Version", UEFIFCODEVersion, OPTIONAL},
-                                                      {"UEFI iSCSI Version", UEFIiSCSIVersion, OPTIONAL},
-                                                      {"IPL Filename", IPLFilename, OPTIONAL},
-                                                      {"NCSI Version", NCSIVersion, OPTIONAL}});
-    return writeLines(CNA_FIRMWARE, lines, text);
+    const Lines lines = readAttributesAsLines(function, {{FIRMWARE.label, FirmwareVersion},
+                                                         {"Operational FW Version", OperationalName},
+                                                         {"Start-up Boot Code Version", BootCodeVersion, OPTIONAL},
+                                                         {"FCoE Universal Version", FCoEUniversalVersion, OPTIONAL},
+                                                         {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, OPTIONAL},
+                                                         {"FCoE EFI Version", FCoEEFIVersion, OPTIONAL},
+                                                         {"FCoE FCODE Version", FCoEFCODEVersion, OPTIONAL},
+                                                         {"UEFI BIOS Version", UEFIBIOSVersion, OPTIONAL},
+                                                         {"UEFI NIC Version", UEFINICVersion, OPTIONAL},
+                                                         {"UEFI FCODE Version", UEFIFCODEVersion, OPTIONAL},
+                                                         {"UEFI iSCSI Version", UEFIiSCSIVersion, OPTIONAL},
+                                                         {"IPL Filename", IPLFilename, OPTIONAL},
+                                                         {"NCSI Version", NCSIVersion, OPTIONAL}});
+    return writeLinesAsSection(CNA_FIRMWARE, lines, text);
 }
 
 // Writes the section about the boot BIOS of a converged adapter.
@@ -332,8 +336,8 @@ RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
 {
     uint32_t state = 0;
     RizGetCNAAttrInt32(function, BootBiosState, &state);
-    const Lines version = readAttributeLines(function, {{BOOT.label, BootBiosVersion}});
-    return writeLines(CNA_BOOT, createBootLines(int32_t(state), version[0]), text);
+    const Lines version = readAttributesAsLines(function, {{BOOT.label, BootBiosVersion}});
+    return writeLinesAsSection(CNA_BOOT, createBootBiosLines(int32_t(state), version[0]), text);
 }
 
 // ---- All sections about an adapter

@@ -27,13 +27,13 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
                             param.defaultValue, param.current, param.flags, param.activation);
     }
     trace(TRACE_DUMP, "\n count=%d.\n strlen(buf1)=%zu.", count, table.size());
-    return writeSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
+    return writeDumpSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
 // Writes those lines of a configuration file that contain searchedText. If endText is not null, writes it after these
 // lines. readFile() reads the file, and readerName is the name of this function for the trace.
-static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
-                                  const char* searchedText, const char* endText)
+static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
+                                              const char* searchedText, const char* endText)
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
@@ -58,14 +58,14 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readF
 RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
     static constexpr char ANY_TEXT[] = "";
-    return writeFileEntries(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, nullptr);
+    return writeMatchingConfigFileLines(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, nullptr);
 }
 
 // Writes the options of the driver "frfc" in the configuration file of a driver whose version is 8.x or newer. This
 // file also contains the options of other drivers.
 RM_STATUS Dump_Linux8xDriverParams(FILE* text)
 {
-    return writeFileEntries(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
+    return writeMatchingConfigFileLines(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
 }
 
 // Writes the parameters in the configuration file of the driver.
@@ -124,7 +124,7 @@ int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& s
 
 // Reads one of the data structures in DRIVER_STRUCTURES from the driver, and writes it to the binary file. In a dump
 // that the driver has requested (DUMP_BY_DRIVER), the text file also contains the start of the SLIM.
-RM_STATUS writeDriverStructure(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
+RM_STATUS writeDriverStructureToDump(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
 {
     constexpr char HEADING[] = "SLI Interface Structures";
     constexpr uint32_t SLIM_WORDS_IN_TEXT = 64;
@@ -177,17 +177,17 @@ RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
     if (Options.debugMode & DEBUG_NO_SLI_DUMP)
         return RM_STATUS_OK;
     for (uint32_t structure = 0; structure < std::size(DRIVER_STRUCTURES); ++structure)
-        writeDriverStructure(board, structure, records, text);
+        writeDriverStructureToDump(board, structure, records, text);
     return RM_STATUS_OK;
 }
 
 // clang-format off
-RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeDriverStructure(board, REGISTERS, records); }
-RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeDriverStructure(board, SLIM, records, text); }
-RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeDriverStructure(board, PCB, records); }
-RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeDriverStructure(board, MAILBOX, records); }
-RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeDriverStructure(board, HOST_POINTERS, records); }
-RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeDriverStructure(board, PORT_POINTERS, records); }
-RM_STATUS Dump_Rings(int board, FILE* records)            { return writeDriverStructure(board, RINGS, records); }
-RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeDriverStructure(board, DRIVER_INTERNAL, records); }
+RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeDriverStructureToDump(board, REGISTERS, records); }
+RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeDriverStructureToDump(board, SLIM, records, text); }
+RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeDriverStructureToDump(board, PCB, records); }
+RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeDriverStructureToDump(board, MAILBOX, records); }
+RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeDriverStructureToDump(board, HOST_POINTERS, records); }
+RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeDriverStructureToDump(board, PORT_POINTERS, records); }
+RM_STATUS Dump_Rings(int board, FILE* records)            { return writeDriverStructureToDump(board, RINGS, records); }
+RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeDriverStructureToDump(board, DRIVER_INTERNAL, records); }
 // clang-format on

@@ -50,7 +50,7 @@ RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* regio
         for (int word = 0; word < words; ++word)
             value += formatText(" %08x", in.u32le());
     }
-    return writeSection({HEADING, formatRegionTitle(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
+    return writeDumpSection({HEADING, formatRegionTitle(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
 }
 
 // ---- Product data (region 14)
@@ -92,7 +92,7 @@ std::string formatReadOnlyKeywords(ByteReader in)
 
 // Formats a keyword of the product data (VPD) that can be changed: it is in an item with the tag WRITABLE. Its value
 // consists of bytes, not of text.
-std::string formatWritableVpdKeyword(ByteReader& in)
+std::string formatWritableVpdKeywordAndValue(ByteReader& in)
 {
     const std::string keyword = in.text(KEYWORD_SIZE);
     const size_t size = in.u8();
@@ -121,7 +121,7 @@ std::string formatProductData(ByteReader in)
         else if (tag == READ_ONLY)
             value += formatReadOnlyKeywords(takeBytes(in, size));
         else
-            value += formatWritableVpdKeyword(in);
+            value += formatWritableVpdKeywordAndValue(in);
     }
 }
 
@@ -130,8 +130,8 @@ std::string formatProductData(ByteReader in)
 // Writes the decoded contents of region 14, the product data (VPD).
 RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
-    return writeSection({HEADING, formatRegionTitle(REGION_VPD).c_str(), SID_CONFIG_REGION},
-                        formatProductData({region, size}), text);
+    return writeDumpSection({HEADING, formatRegionTitle(REGION_VPD).c_str(), SID_CONFIG_REGION},
+                            formatProductData({region, size}), text);
 }
 
 // ---- All regions

@@ -26,7 +26,7 @@ RM_STATUS CRM_GetDumpRetentionCount(int32_t* count)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     // If the default was just written, `text` is empty, and `stored` keeps the default.
     uint32_t stored = DEFAULT_RETENTION_COUNT;
-    parseRetentionCount(text, stored);
+    parseDumpRetentionCount(text, stored);
     *count = int32_t(stored);
     return RM_STATUS_OK;
 }
@@ -108,7 +108,7 @@ namespace {
 // Returns whether an open file has only this name. If the file has several names, this name may be a hard link: a user
 // who is not root may have created it to read a file without permission. The user could remove the link after it was
 // opened, and then the file has only one name again. Therefore the function also checks that the name still exists.
-bool isOnlyNameOfFile(const Descriptor& directory, const char* name, const struct stat& opened)
+bool isOnlyHardLinkOfFile(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;
     return fstatat(directory.get(), name, &named, AT_SYMLINK_NOFOLLOW) == 0 && named.st_nlink == 1 &&
@@ -126,7 +126,7 @@ public:
         Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat state;
         if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) ||
-            !isOnlyNameOfFile(directory, name, state))
+            !isOnlyHardLinkOfFile(directory, name, state))
             return RM_STATUS_ERROR_FILE_NOT_FOUND;
         if (state.st_size > UINT32_MAX)
             return RM_STATUS_ERROR;

@@ -67,7 +67,7 @@ void writeDizaReportSection(FILE* text)
 
 // Switches the adapter to a mode, unless it is already in this mode. traceFormat is the format of the line in the
 // trace.
-bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
+bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
 {
     constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs this time after a change of its mode
     // KDL_ENV_QUERY does not change the mode, and returns the present one.
@@ -90,7 +90,7 @@ RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller)
 {
     const RM_STATUS failed = Dump_GetFFSDump(board, files.image, initiator);
-    return logStepFailure(failed ? failed : files.saveImage(), caller, "Dump_GetFFSDump");
+    return logStepFailure(failed ? failed : files.flushImageToDisk(), caller, "Dump_GetFFSDump");
 }
 
 bool enterMaintenanceAndWriteChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)

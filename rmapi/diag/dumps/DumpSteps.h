@@ -60,7 +60,7 @@ bool lockWithRetries(std::optional<Lock>& lock, const Port& port)
 // Switches the adapter to a mode (KDL_ENV_...), unless the adapter is already in this mode. Returns whether the adapter
 // is in this mode afterwards. traceFormat is the format of the line in the trace. The line contains the mode that the
 // adapter has reached.
-bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
+bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
 
 // Writes the status to the log if it is a failure. Returns the same status.
 RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step);

@@ -84,7 +84,7 @@ static std::string toBytes(uint64_t number, size_t count)
 
 // Returns the start of a record with data of the host: all bytes before the size. The format requires the id twice,
 // before and after the text (see DumpWriters.h).
-static std::string formatRecordStart(uint8_t id, const char* heading, const char* label)
+static std::string makeHostRecordHeader(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
     return std::string{char(SID_LEGEND), char(id)} + formatText("%s: %s", heading, label) + '\0' + char(id);
@@ -112,7 +112,8 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
         return RM_STATUS_ERROR_DUMP_FAILED;
     const auto position = size_t(ftell(records));
     trace(TRACE_DUMP, "\n   DmpFilePosition(start): pos=%04zx", position);
-    std::string record = formatRecordStart(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
+    std::string record =
+        makeHostRecordHeader(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
     const size_t padding = -(position + record.size()) % 4;  // makes the length of the file a multiple of 4
     return writeBytes(records, record.append(padding, '\0'));
 }
@@ -123,7 +124,8 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
 {
     if (!records)
         return RM_STATUS_OK;
-    return writeRecord(records, formatRecordStart(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
+    return writeRecord(records, makeHostRecordHeader(id, heading, label) + toBytes(size, SIZE_BYTES), words, size,
+                       swap);
 }
 
 // Writes a record with an array from this host (not from the memory of the adapter), for example of the driver.
@@ -132,7 +134,7 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
 {
     trace(TRACE_DUMP, ", eleLen=%x, eleCnt=%x", elementSize, elements);
     const std::string recordStart =
-        formatRecordStart(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
+        makeHostRecordHeader(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
     return writeRecord(records, recordStart, words, size, swap);
 }
 
@@ -159,8 +161,8 @@ RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32
 
 // ---- Writing a text to both files
 
-RM_STATUS writeSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records,
-                       const char* name)
+RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records,
+                           const char* name)
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);

@@ -107,5 +107,5 @@ struct DumpSection {
 };
 // Writes a section to the text file. If `records` is not null, also writes a record with the same text to the binary
 // file. Returns the status of the last write. `name` only appears in the trace.
-RM_STATUS writeSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records = nullptr,
-                       const char* name = __builtin_FUNCTION());
+RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records = nullptr,
+                           const char* name = __builtin_FUNCTION());

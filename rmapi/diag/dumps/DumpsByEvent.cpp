@@ -103,13 +103,13 @@ void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
 {
     DumpEnvironment environment(board);
     if (!isPellix)
-        enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
+        switchAdapterMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
     Dump_SliInterfaceDump(board, files.text, files.records);
     const bool isReadyForRestart =
-        enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
+        switchAdapterMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
     Dump_HbaDump(board, files.text, files.records);
     if (isPellix && isReadyForRestart)
-        environment.dismiss();
+        environment.disableEndAndClearMark();
     else  // the destructor of `environment` brings the adapter back into service
         trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
 }
@@ -119,9 +119,10 @@ void prepareRestartByDriver(int board)
 {
     DumpEnvironment environment(board);
     // If the adapter does not go offline, it may still reach the second mode. So only the second result matters.
-    enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
-    if (enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x"))
-        environment.dismiss();  // otherwise, the destructor of `environment` would bring the adapter online
+    switchAdapterMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
+    if (switchAdapterMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x"))
+        environment
+            .disableEndAndClearMark();  // otherwise, the destructor of `environment` would bring the adapter online
 }
 
 RM_STATUS traceAndReturnBusy()

@@ -47,7 +47,7 @@ DumpAdapterKind readPortKind(HBA_NAME port)
 }
 
 // Returns whether the version of the driver library is later than 1.0.0.
-bool hasRecentDriverLibrary()
+bool isDriverLibraryNewEnoughForDumps()
 {
     constexpr char SEPARATORS[] = "vV.,";
     char text[256] = "";
@@ -61,7 +61,7 @@ bool hasRecentDriverLibrary()
 }
 
 // Checks that a dump of the port is possible, and reads the attributes of the port.
-RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
+RM_STATUS checkDumpSupportAndReadAttributes(DumpedPort& port)
 {
     // The dump of a converged Direzov adapter is created by way of its FCoE port. All other functions of the adapter
     // have board numbers from MAX_BOARDS.
@@ -83,7 +83,7 @@ RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
     uint32_t unusedType = 0;
     if (const RM_STATUS failed = GetDriverType(port.name, UNUSED_HANDLE, &unusedType))
         return failed;
-    return hasRecentDriverLibrary() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return isDriverLibraryNewEnoughForDumps() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // ---- Steps that need the semaphores of the ports
@@ -133,9 +133,10 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
     // The data that the driver shares with the adapter are saved while the adapter is offline. For its own memory, the
     // adapter is started in a special mode. If it does not reach a mode, the dump only lacks what cannot be read then.
     DumpEnvironment environment(board);
-    enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
+    switchAdapterMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
     Dump_SliInterfaceDump(board, files.text, files.records);
-    enterDumpMode(environment, KDL_ENV_WARM_START, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(INITFFDI): status=%x");
+    switchAdapterMode(environment, KDL_ENV_WARM_START,
+                      "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(INITFFDI): status=%x");
     Dump_HbaDump(board, files.text, files.records);
     trace(TRACE_DUMP, "Wrapping up.. setting board back online..");
     const RM_STATUS restoreStatus = environment.end();  // brings the adapter back into service
@@ -150,8 +151,8 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& e
     // Try to acquire the semaphores at once. If a port is busy, wait for it, unless the process is already ending. A
     // signal may end the process during this wait.
     std::optional<AllPortsLock> lock(port.name);
-    if (!*lock &&
-        (!UncutWork::canBegin() || !exitDelay.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
+    if (!*lock && (!UncutWork::canBegin() ||
+                   !exitDelay.waitWithSignalsUnblocked([&] { return lockWithRetries(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog))
@@ -206,7 +207,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 {
     gDumpType = DUMP_BY_USER;
     DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
-    if (const RM_STATUS failed = checkPortAndReadAttributes(port))
+    if (const RM_STATUS failed = checkDumpSupportAndReadAttributes(port))
         return failed;
     const bool isFunction = isConvergedFunction(port.kind);
     const bool usesPortId = isFunction || port.kind == DUMP_OLDER_FC;  // other dumps are about all ports of an adapter

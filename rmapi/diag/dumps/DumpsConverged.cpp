@@ -26,7 +26,7 @@ using Tags = std::vector<uint32_t>;
 // Lists the objects of one type that the management service manages. The service identifies each object by a number,
 // its tag. enumerate(count, tags) is the function of the service that stores the tags.
 template <typename Enumerate>
-RM_STATUS listTags(Tags& tags, Enumerate enumerate)
+RM_STATUS listObjectTags(Tags& tags, Enumerate enumerate)
 {
     uint32_t count = MAL_MAX_INSTANCES;
     tags.resize(count);
@@ -37,7 +37,7 @@ RM_STATUS listTags(Tags& tags, Enumerate enumerate)
 
 RM_STATUS listNics(int32_t controller, Tags& nics)
 {
-    return listTags(nics, [=](uint32_t* count, uint32_t* tags) {
+    return listObjectTags(nics, [=](uint32_t* count, uint32_t* tags) {
         return MAL_EnumerateHbas(controller, MAL_NIC_FUNCTIONS, count, tags);
     });
 }
@@ -107,7 +107,7 @@ static bool supportsEfdDumps(int32_t controller)
 void Dump_Drussels()
 {
     Tags controllers;
-    const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
+    const RM_STATUS status = listObjectTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
     for (const int32_t controller : controllers) {
         // Skip controllers without failure-analysis data, and those of the Direzov family, which support neither dump.
@@ -176,7 +176,7 @@ RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unuse
 constexpr uint32_t CORE_DUMPS_ONLY = 1;  // for Dump_PurgeCnaDumpFiles()
 
 // Makes the agent end its function Dump_BCAutoDump().
-static void stopAutoDumpOfAgent()
+static void signalAgentToStopAutoDumps()
 {
     const int agent = GetAdmServerPid();
     if (agent <= 0)
@@ -225,7 +225,7 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
         // With these options, the user requests a dump of a controller that no longer works. The management agent of
         // this host creates such dumps automatically (see Dump_BCAutoDump). It must stop this first.
         if (options && std::string_view(options).starts_with("dead"))
-            stopAutoDumpOfAgent();
+            signalAgentToStopAutoDumps();
         return saveCoreDump(controller, options, paths,
                             [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
     });
@@ -276,7 +276,8 @@ static bool hasMacAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& 
 RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
 {
     Tags controllers, nics;
-    if (const RM_STATUS failed = traceFailure(listTags(controllers, MAL_EnumerateBandcores), "MAL_EnumerateBandcores"))
+    if (const RM_STATUS failed =
+            traceFailure(listObjectTags(controllers, MAL_EnumerateBandcores), "MAL_EnumerateBandcores"))
         return failed;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);
@@ -314,7 +315,7 @@ enum class ControllerState { ALIVE, DEAD_ONCE, DUMPED };
 
 // Checks whether a controller is dead. If it was also dead in the previous check, saves a core dump. Returns the new
 // state. The index only appears in the trace.
-static ControllerState checkAndDumpController(int32_t controller, size_t index, ControllerState previousState)
+static ControllerState dumpControllerIfStillDead(int32_t controller, size_t index, ControllerState previousState)
 {
     const int isAlive = MAL_isControllerAlive(controller);
     trace(TRACE_DUMP, "Dump_BCAutoDump: Bandcore Idx=%zu, bIsControllerAlive=%d", index, isAlive);
@@ -348,7 +349,7 @@ void Dump_BCAutoDump()
     LogMessage2(LogFp, "Dump_BCAutoDump: %s", isCaught ? "Registered autoDumpSignalHandler" : "Can't catch SIGUSR2");
 
     Tags controllers;
-    const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
+    const RM_STATUS status = listObjectTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_BCAutoDump: MAL_EnumerateBandcores: malStatus=%d, nBcCount=%zu", status,
           controllers.size());
     if (controllers.empty())
@@ -356,7 +357,7 @@ void Dump_BCAutoDump()
     std::vector<ControllerState> states(controllers.size(), ControllerState::ALIVE);
     for (riz_usleep(PERIOD); !std::atomic_ref(g_bStopAutoDumpFlag); riz_usleep(PERIOD))
         for (size_t i = 0; i < controllers.size(); ++i)
-            states[i] = checkAndDumpController(int32_t(controllers[i]), i, states[i]);
+            states[i] = dumpControllerIfStillDead(int32_t(controllers[i]), i, states[i]);
     LogMessage2(LogFp, "autoDumpSignal SIGUSR2 Caught!!\n");
     LogMessage2(LogFp, "Dump_BCAutoDump: auto-dump thread terminated.");
 }

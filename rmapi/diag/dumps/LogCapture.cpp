@@ -68,7 +68,7 @@ RM_STATUS checkLogSupportAndFindBoard(HBA_NAME port, int& board)
 
 // Returns the extension of a file with a firmware log, which is ".txt", as for the text of a dump. The result is a list
 // with one extension, because createDumpFiles() expects a list.
-std::span<const char* const> getLogExtension()
+std::span<const char* const> getLogFileExtensions()
 {
     return {&DUMP_EXTENSIONS[DUMP_TEXT], 1};
 }
@@ -99,7 +99,7 @@ RM_STATUS copyRingBufferPart(int board, uint8_t* buffer, uint32_t ringSize, uint
 }
 
 // Saves the whole log in a new file of the dump directory.
-RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& nameStart)
+RM_STATUS saveFirmwareLog(int board, uint32_t ringSize, const std::string& nameStart)
 {
     KdlFwLogRead positions{};
     if (const int failure = KDL_GetFwLog(board, &positions))
@@ -111,7 +111,7 @@ RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& nameSt
         return RM_STATUS_ERROR_MEMORY;
     std::string basePath;
     std::vector<FILE*> files;
-    if (createDumpFiles(nameStart, getLogExtension(), basePath, files) != RM_STATUS_OK) {
+    if (createDumpFiles(nameStart, getLogFileExtensions(), basePath, files) != RM_STATUS_OK) {
         rm_fprintf(LogFp, "\nCRM_GetFWLog: Failed to open firmware log file");
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
@@ -133,10 +133,10 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string basePath;
     if (const RM_STATUS failure =
-            findUnusedDumpPath(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogExtension(), basePath))
+            findUnusedDumpPath(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogFileExtensions(), basePath))
         return failure;
     constexpr size_t PATH_SIZE = 256;
-    snprintf(path, PATH_SIZE, "%s%s", basePath.c_str(), getLogExtension()[0]);
+    snprintf(path, PATH_SIZE, "%s%s", basePath.c_str(), getLogFileExtensions()[0]);
     return RM_STATUS_OK;
 }
 
@@ -158,7 +158,8 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     if (result != KDL_OK && result != NOT_RUNNING)  // a stopped log can be saved, too
         return convertDriverResult(result).configStatus;
 
-    const RM_STATUS status = saveRingBuffer(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
+    const RM_STATUS status =
+        saveFirmwareLog(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     result = stoppedLog ? stoppedLog->end() : KDL_OK;
     return result != KDL_OK ? convertDriverResult(result).configStatus : status;
 }

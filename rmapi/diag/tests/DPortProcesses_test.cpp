@@ -68,7 +68,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
     // D_Port test can run. The status of the outcome is the status of this read.
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
-        const size_t kills = sim::testWithEachCallKilled({
+        const size_t kills = sim::testWithProcessKilledAtEachCall({
             .prepare = [&] { simulatedAdapters().restoreInitialState(); },
             .operation = [&] { return isCanceled ? startAndCancelDPortTest() : runDPortTest(); },
             .check =

@@ -354,7 +354,7 @@ TEST_F(DPort, RequiresCertifiedTransceiver)
          .isCertified = false},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(isCertifiedForDPort(row.identity), row.isCertified)
+        EXPECT_EQ(isCertifiedForDPortTest(row.identity), row.isCertified)
             << row.identity.vendor << " " << row.identity.part << ", revision " << row.identity.revision
             << ", identification " << int(row.identity.identification) << ", vendor text \"" << row.identity.vendorText
             << '"';

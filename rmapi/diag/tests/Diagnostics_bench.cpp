@@ -18,7 +18,7 @@ static constexpr int FIRST_PORT = 0;        // the index of a port on the simula
 // Returns a port of the simulated host. The first call also starts the library.
 static sim::Port& port(int index)
 {
-    [[maybe_unused]] static const int boards = startLocalAdapters();
+    [[maybe_unused]] static const int boards = initializeLocalAdapters();
     return sim::Store::get()->port(index);
 }
 

@@ -317,7 +317,7 @@ TEST_F(Diagnostics, FindsNoEnclosure)
 TEST_F(Diagnostics, RefusePortInTargetMode)
 {
     sli3Port.changeSetting("driver-type", "22");  // a driver for target mode
-    startLocalAdapters();                         // reads the type of the driver again
+    initializeLocalAdapters();                    // reads the type of the driver again
 
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli3Port), &handle), RM_STATUS_ERROR_TARGET_MODE);
@@ -336,7 +336,7 @@ TEST_F(Diagnostics, BladesCannotRunDPortTestAndSomeHaveNoBeacon)
     g6Port->subsystemId = G6_BLADE;
     sli3Port->subsystemId = BLADE_WITHOUT_BEACON;
     sli4Port->subsystemId = BLADE_WITH_BEACON;
-    startLocalAdapters();  // reads the subsystem ids again
+    initializeLocalAdapters();  // reads the subsystem ids again
 
     EXPECT_EQ(readBeacon(sli3Port), RM_BEACON_UNKNOWN);
     EXPECT_EQ(readBeacon(sli4Port), RM_BEACON_OFF);

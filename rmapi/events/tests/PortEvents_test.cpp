@@ -14,7 +14,7 @@
 
 class PortEventsTest : public AdapterTest {
 protected:
-    PortEventsTest() { startLocalAdapters(); }
+    PortEventsTest() { initializeLocalAdapters(); }
     ~PortEventsTest() override { sim::removeAllFaults(); }
 
     Registrations m_registrations;

@@ -27,7 +27,7 @@ protected:
     // Creates a firmware file, copies it to the remote host, and downloads it to the chip of the remote host.
     RM_STATUS sendAndDownload(const sim::image::ChipContent& firmware, uint32_t flags = 0) const
     {
-        const std::string path = folder.write("chip.bin", sim::image::createChipImage(firmware));
+        const std::string path = folder.write("chip.bin", sim::image::createFcoeChipImage(firmware));
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
         EXPECT_EQ(RM_SendHBAFileA(agent.host(), remoteWwpnOf(first), path.c_str(), path.c_str()), RM_STATUS_OK);
         return RM_ZozoviDownloadA(agent.host(), remoteWwpnOf(first), path.c_str(), flags);

@@ -51,7 +51,7 @@ protected:
         return params.FwVersion;
     }
 
-    const std::string newFirmware = sim::image::createChipImage({.version = NEW, .type = 2});
+    const std::string newFirmware = sim::image::createFcoeChipImage({.version = NEW, .type = 2});
     const TestFolder folder;
 };
 
@@ -75,7 +75,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
 
     constexpr size_t TINY_SIZE = 44;  // too small for a header (32 bytes) and a trailer (16 bytes)
     const std::string tiny(TINY_SIZE, '\0');
-    const std::string padded = sim::image::createChipImage({.version = NEW, .padded = true});
+    const std::string padded = sim::image::createFcoeChipImage({.version = NEW, .padded = true});
     std::string changed = newFirmware;
     changed[100] ^= 1;  // one bit differs, but the file still has the old checksum
 

@@ -480,7 +480,7 @@ protected:
         constexpr size_t DIGITS_PER_BYTE = 2;
         std::string payload = std::string("00000000") + "00000003";  // a reserved word, then the record
         payload.resize(DIGITS_PER_BYTE * (size - HEADER_SIZE), '0');
-        agent.sendOrder(formatAcceptOrder(opcode, payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcode, payload));
     }
 
     // Reads all settings that the functions in listAllCalls() can change.

@@ -63,7 +63,7 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */,
 
 // Checks that a .all file consists of images, and that its checksum is correct. Sets bootState to CHAIN_WITH_BWC if the
 // file contains a BWC image. If the file ends in the header of an image, this header is ignored.
-static uint32_t checkFormatOfAllFile(FILE* file, int checksumType, int& bootState)
+static uint32_t checkDotAllFileAndFindBootCode(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
@@ -91,7 +91,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     if (fileKind != KIND_ALL)
         return RM_STATUS_ERROR;
     int bootState = CHAIN_WITHOUT_BWC;
-    if (const uint32_t failed = checkFormatOfAllFile(file, checksumType, bootState))
+    if (const uint32_t failed = checkDotAllFileAndFindBootCode(file, checksumType, bootState))
         return failed;
 
     ImageWalker images(file, checksumType);
@@ -112,7 +112,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
 // Does the work of LegacyDownloadLog() for a file with a single program, and returns the result of LegacyDownloadLog().
 // This result is RM_STATUS_ERROR if the program is not boot code. If the header of the program cannot be read, the file
 // counts as boot code, so that the system log contains a line about this file.
-static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
+static uint32_t checkProgramIsBootCode(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";
     Image_header header;
@@ -132,7 +132,7 @@ static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
 {
     *isAbsolute = *hasBootCode = 0;
-    *fileKind = findFileKindAnywhereInPath(path);
+    *fileKind = findFileKindByExtensionAnywhere(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
         return traceAndReturnFailure(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);
@@ -140,7 +140,7 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
         return traceAndReturnFailure(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
     const uint32_t shape = GetImageType(file.get());
     if (shape == IMAGE_RELATIVE)
-        return findBootCodeInProgram(file.get(), *hasBootCode);
+        return checkProgramIsBootCode(file.get(), *hasBootCode);
     if (shape != IMAGE_ABSOLUTE)
         return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
 

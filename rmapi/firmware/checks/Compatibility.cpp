@@ -7,7 +7,7 @@
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 
-ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool isOem)
+ListResult checkProgramByVpdList(const char* vpdProgType, const ProgramId& id, bool isOem)
 {
     if (!vpdProgType || !*vpdProgType)
         return {.verdict = NO_LIST, .isRefused = false};
@@ -66,7 +66,7 @@ void traceAdapterModel(int family, Check check)
 
 // ---- Images
 
-static uint32_t convertToCheckResult(bool isAccepted)
+static uint32_t convertToCompatibilityResult(bool isAccepted)
 {
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
@@ -138,7 +138,7 @@ uint32_t CheckFWCImageType(int family, int id)
 {
     constexpr IdList ACCEPTED_IDS = "30";
     if (family == FAMILY_QUENOR)
-        return convertToCheckResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
+        return convertToCompatibilityResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
@@ -150,7 +150,7 @@ static constexpr ProgramType CHECKED_TYPES[] = {PROGRAM_FIRMWARE, PROGRAM_BOOT_B
                                                 PROGRAM_SLI3};
 
 // Checks the id of a program: whether the family accepts it, and whether the revision in the id is not too new.
-static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oemFlag)
+static uint32_t checkProgramIdForFamily(Check check, int family, const uint8_t* id, char oemFlag)
 {
     if (!id)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -162,16 +162,16 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     // An adapter of an unknown family accepts all ids.
     const bool acceptsAllIds = !row || row->flashLayout == ImageFamily::FLAT_OPEN;
-    return convertToCheckResult(acceptsAllIds ||
-                                row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
+    return convertToCompatibilityResult(acceptsAllIds ||
+                                        row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
 }
 
 // clang-format off
-uint32_t CheckFuncFwPrg(int family, const uint8_t* id, char oem)   { return checkProgram(FIRMWARE, family, id, oem); }
-uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oem) { return checkProgram(BOOT_BIOS, family, id, oem); }
-uint32_t CheckSli1Prg(int family, const uint8_t* id, char oem)     { return checkProgram(SLI1, family, id, oem); }
-uint32_t CheckSli2Prg(int family, const uint8_t* id, char oem)     { return checkProgram(SLI2, family, id, oem); }
-uint32_t CheckSli3Prg(int family, const uint8_t* id, char oem)     { return checkProgram(SLI3, family, id, oem); }
+uint32_t CheckFuncFwPrg(int family, const uint8_t* id, char oem)   { return checkProgramIdForFamily(FIRMWARE, family, id, oem); }
+uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oem) { return checkProgramIdForFamily(BOOT_BIOS, family, id, oem); }
+uint32_t CheckSli1Prg(int family, const uint8_t* id, char oem)     { return checkProgramIdForFamily(SLI1, family, id, oem); }
+uint32_t CheckSli2Prg(int family, const uint8_t* id, char oem)     { return checkProgramIdForFamily(SLI2, family, id, oem); }
+uint32_t CheckSli3Prg(int family, const uint8_t* id, char oem)     { return checkProgramIdForFamily(SLI3, family, id, oem); }
 // clang-format on
 
 uint32_t checkProgramByFamilyTable(int family, const ProgramId& id, char oemFlag)
@@ -180,5 +180,5 @@ uint32_t checkProgramByFamilyTable(int family, const ProgramId& id, char oemFlag
     if (type == std::end(CHECKED_TYPES))
         return IMAGE_UNKNOWN_PROGRAM;
     const auto check = static_cast<Check>(type - CHECKED_TYPES);  // the index in CHECKED_TYPES is the value of Check
-    return checkProgram(check, family, reinterpret_cast<const uint8_t*>(id.words), oemFlag);
+    return checkProgramIdForFamily(check, family, reinterpret_cast<const uint8_t*>(id.words), oemFlag);
 }

@@ -23,7 +23,7 @@ struct ListResult {
 // Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
 // exceptions: if the adapter was made for a server manufacturer (OEM), or if the program is a test program, the table
 // in ImageFamilies.cpp decides.
-ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool isOem);
+ListResult checkProgramByVpdList(const char* vpdProgType, const ProgramId& id, bool isOem);
 
 // ---- Checks that use only the table. For an unknown family, they refuse all images, but accept all programs.
 

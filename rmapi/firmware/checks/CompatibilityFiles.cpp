@@ -25,7 +25,7 @@ public:
 
     uint32_t checkKernelImage();
     uint32_t checkDwcImage();
-    uint32_t checkBwcImage() { return checkImageByListOrFamilyTable("BWC", CheckBWCImageType); }
+    uint32_t checkBwcImage() { return checkImageByVpdListOrFamilyTable("BWC", CheckBWCImageType); }
     uint32_t checkFwcImage();
 
 private:
@@ -33,7 +33,7 @@ private:
     // CheckAbsImageFile().
     ListResult checkListAndStoreVerdict(const ProgramId& id)
     {
-        const ListResult listResult = checkVpdProgramList(m_list, id, m_isOem);
+        const ListResult listResult = checkProgramByVpdList(m_list, id, m_isOem);
         m_verdict = listResult.verdict;
         return listResult;
     }
@@ -41,7 +41,7 @@ private:
     ProgramId getImageId() const { return {{m_image.header.AVersion}}; }
     bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
 
-    uint32_t checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id));
+    uint32_t checkImageByVpdListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id));
     uint32_t checkKernelImageByFamilyTable(uint8_t id);
     uint32_t checkProgramOfImage(const Image_header& header, uint64_t offset);
     uint32_t refuseUnsignedImage(const char* kind) const;
@@ -75,7 +75,8 @@ uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
 // Checks a BWC or FWC image. If the product data of the adapter contain a list of accepted programs, this list must
 // contain the image. Otherwise, checkByFamilyTable() decides. There are no exceptions for test programs and for
 // adapters of a server manufacturer.
-uint32_t ImageCheck::checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id))
+uint32_t ImageCheck::checkImageByVpdListOrFamilyTable(const char* kind,
+                                                      uint32_t (*checkByFamilyTable)(int family, int id))
 {
     const ListVerdict verdict = checkListAndStoreVerdict(getImageId()).verdict;
     if (verdict == NOT_LISTED)
@@ -88,7 +89,7 @@ uint32_t ImageCheck::checkImageByListOrFamilyTable(const char* kind, uint32_t (*
 // Checks an FWC image: additional firmware that only FAMILY_QUENOR needs (see ImageFile.h).
 uint32_t ImageCheck::checkFwcImage()
 {
-    if (const uint32_t refused = checkImageByListOrFamilyTable("FWC", CheckFWCImageType))
+    if (const uint32_t refused = checkImageByVpdListOrFamilyTable("FWC", CheckFWCImageType))
         return refused;
     if (!needsSignatures())
         return 0;
@@ -144,7 +145,7 @@ uint32_t ImageCheck::checkKernelImage()
     return 0;
 }
 
-void traceTableCheck(const ProgramId& id)
+void traceCheckByFamilyTable(const ProgramId& id)
 {
     constexpr struct {
         uint8_t type;
@@ -174,7 +175,7 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
     } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
-        traceTableCheck(id);
+        traceCheckByFamilyTable(id);
         // A program of an unknown type does not make the image unusable, because the download skips this program.
         const uint32_t refused = checkProgramByFamilyTable(m_family, id, m_isOem);
         if (refused && refused != IMAGE_UNKNOWN_PROGRAM)

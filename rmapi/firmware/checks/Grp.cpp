@@ -16,7 +16,7 @@ struct Generation {
 constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
                      ZEVUDE = {{0xFEAA0005, 0xFEAA0005}, 0xF7A4}, ZEVUDE_PLUS = {{0xFEAA0020, 0xFEAA0010}, 0xF7A5};
 
-RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
+RM_STATUS checkGrpFileHeader(const char* path, const Generation& generation)
 {
     // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
@@ -42,7 +42,7 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 {
     if (isBigEndian())
         return;
-    constexpr int CONVERTED_WORDS = 3;  // checkGrpHeader() does not use the other words
+    constexpr int CONVERTED_WORDS = 3;  // checkGrpFileHeader() does not use the other words
     for (int i = 0; i < CONVERTED_WORDS; ++i)
         SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
 }
@@ -51,28 +51,28 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 // their firmware as an object in flash begin with "FFS".
 RM_STATUS FFS_VerifyFirmware(void* /* unused */, const char* path)
 {
-    return checkGrpHeader(path, G5);
+    return checkGrpFileHeader(path, G5);
 }
 
 // Checks that a .grp file is for adapters of the generation Direzov G5. "V2" is the second version of the function,
 // without the unused argument.
 RM_STATUS FFS_VerifyFirmwareV2(const char* path)
 {
-    return checkGrpHeader(path, G5);
+    return checkGrpFileHeader(path, G5);
 }
 
 // Checks that a .grp file is for adapters of the generation Direzov G6.
 RM_STATUS FFS_VerifyFirmwareG6(const char* path)
 {
-    return checkGrpHeader(path, G6);
+    return checkGrpFileHeader(path, G6);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevude(const char* path)
 {
-    return checkGrpHeader(path, ZEVUDE);
+    return checkGrpFileHeader(path, ZEVUDE);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path)
 {
-    return checkGrpHeader(path, ZEVUDE_PLUS);
+    return checkGrpFileHeader(path, ZEVUDE_PLUS);
 }

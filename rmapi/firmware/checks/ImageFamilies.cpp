@@ -170,7 +170,7 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
 }
 
 // Returns the number that the description of a program (Sra::Hba_type) contains for this family.
-uint8_t ImageFamily::getHbaTypeForProgram(uint8_t programType) const
+uint8_t ImageFamily::getHbaTypeForProgramType(uint8_t programType) const
 {
     const FamilyOverride* replacement = findFamilyOverride(code, programType);
     return replacement ? replacement->hbaType : hbaType;
@@ -182,7 +182,7 @@ uint8_t ImageFamily::getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isO
     const FamilyOverride* replacement = findFamilyOverride(code, id.type());
     const bool hasOtherIds = replacement && replacement->ids.table[0];  // table[0] is the number of ids
     const IdList* ids = hasOtherIds ? &replacement->ids : findAcceptedIds(id.type(), isOem);
-    return ids && ids->contains(id.family()) ? getHbaTypeForProgram(id.type()) : 0;
+    return ids && ids->contains(id.family()) ? getHbaTypeForProgramType(id.type()) : 0;
 }
 
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)

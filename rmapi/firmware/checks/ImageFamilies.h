@@ -70,8 +70,8 @@ struct ImageFamily {
     const IdList* findAcceptedIds(uint8_t type, bool isOem) const;
     // Returns the number by which the description of a file (Sra::Hba_type) identifies the family. For some types of
     // programs, this number differs from hbaType.
-    uint8_t getHbaTypeForProgram(uint8_t programType) const;
-    // Like getHbaTypeForProgram(), but returns 0 if the family does not accept the id of the program.
+    uint8_t getHbaTypeForProgramType(uint8_t programType) const;
+    // Like getHbaTypeForProgramType(), but returns 0 if the family does not accept the id of the program.
     uint8_t getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isOem) const;
 };
 

@@ -33,7 +33,7 @@ constexpr ImageKind IMAGE_KINDS[] = {
 // Returns the type of the adapters in the first row of FLAT_IMAGES for which test(row) is true. The type is a value of
 // Sra::Hba_type. Returns 0 if there is no such row.
 template <typename Test>
-uint8_t findFlatImageHbaType(Test test)
+uint8_t findHbaTypeInFlatImageTable(Test test)
 {
     const auto found = std::ranges::find_if(FLAT_IMAGES, test);
     return found == std::end(FLAT_IMAGES) ? 0 : findImageFamily(found->family)->hbaType;
@@ -45,7 +45,7 @@ uint8_t findFlatImageHbaType(Test test)
 
 // Reads the header of the last image in the file. The function also accepts an incomplete header at the end of the
 // file.
-static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
+static RM_STATUS readLastImageHeader(FILE* file, int checksumKind, Aif_header& last)
 {
     ImageWalker images(file, checksumKind);
     AbsoluteImage image;
@@ -80,7 +80,7 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     // A file can contain several images, but its description has space for only one kind of image. This is the kind of
     // the last image.
     Aif_header last{};
-    if (const RM_STATUS failed = readLastHeader(file, checksumKind, last))
+    if (const RM_STATUS failed = readLastImageHeader(file, checksumKind, last))
         return failed;
     rewind(file);
     const auto found = std::ranges::find(IMAGE_KINDS, last.zinit_br, &ImageKind::aifKind);
@@ -133,13 +133,13 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
-        out->Hba_type = findFlatImageHbaType([&](const auto& row) { return row.family == imageType; });
+        out->Hba_type = findHbaTypeInFlatImageTable([&](const auto& row) { return row.family == imageType; });
     } else if (base == FLASH_BASE) {
         *out = {.filled = 1, .Rsc_subtype = SRA_DWC};
         WakeupRecord record;
         if (!FwBuildWakeupParms(file, &image.header, &record))
             return RM_STATUS_ERROR_READING_RESOURCE;
-        out->Hba_type = findFlatImageHbaType(
+        out->Hba_type = findHbaTypeInFlatImageTable(
             [&](const auto& row) { return row.firmware.contains(record.initialProgram.family()); });
     }
     return RM_STATUS_OK;
@@ -148,7 +148,7 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 // ---- Programs
 
 // Fills in the type of the program, and the type of the adapters that accept it according to the table of families.
-static void describeProgramByTable(const ProgramId& id, uint32_t family, bool isOem, Sra& out)
+static void fillProgramAndHbaType(const ProgramId& id, uint32_t family, bool isOem, Sra& out)
 {
     const auto type = std::ranges::find(PROGRAM_TYPES, id.type(), &ProgramTypeEntry::type);
     if (type == std::end(PROGRAM_TYPES))
@@ -187,7 +187,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
     // verdict.
     const ProgramId& id = header.id;
     const uint8_t oemFlag = *fVerified;
-    const ListResult listResult = checkVpdProgramList(vpdProgType, id, oemFlag);
+    const ListResult listResult = checkProgramByVpdList(vpdProgType, id, oemFlag);
     *fVerified = listResult.verdict;
     if (listResult.isRefused) {
         LogMessage2(LogFp,
@@ -202,7 +202,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
               *fVerified, oemFlag, id.type(), id.family());
         // If the table does not accept the program, out->Hba_type stays 0. This is no failure here: the caller must
         // pass the description to isFileForFamily(), which then refuses the file.
-        describeProgramByTable(id, family, oemFlag, *out);
+        fillProgramAndHbaType(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, id.type(), id.family());
@@ -219,7 +219,7 @@ bool isFileForFamily(uint32_t family, const Sra& sra)
         return false;
     if (sra.Rsc_subtype == SRA_PRG) {
         const auto program = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
-        return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaTypeForProgram(program->type);
+        return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaTypeForProgramType(program->type);
     }
     // A flat flash has no boot area for BWC images. Only FAMILY_QUENOR accepts FWC images.
     const uint32_t acceptedKinds =

@@ -93,7 +93,7 @@ static uint32_t calculateKeyBlockOffsetInProgram(const Image_header& header, int
     return calculateKeyBlockOffset(blockStart, header.length, position, offset);
 }
 
-uint32_t findKeyBlockOfAwcImage(const Aif_header* awc, int32_t& offset)
+uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset)
 {
     // The key block ends 4 bytes before the end of the read-only data (rosize).
     constexpr int64_t DISTANCE_FROM_END = sizeof(KeyBlock) + 4;
@@ -151,7 +151,7 @@ static uint32_t checkImageHasKnownKey(FILE* file, uint8_t* signedFlag, FindBlock
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
     return checkImageHasKnownKey(file, signedFlag,
-                                 [&](int32_t& offset) { return findKeyBlockOfAwcImage(header, offset); });
+                                 [&](int32_t& offset) { return findKeyBlockOfKernelImage(header, offset); });
 }
 
 // Returns 0 if the program is signed, and names a known key. Otherwise, returns a failure.

@@ -60,7 +60,7 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // The offset counts from the first byte after the header. If isBeforeEndOfHeader is true, it counts from a position
 // 4 bytes before this byte. The caller must bring the file to this position before it reads the block.
 constexpr bool AFTER_HEADER = false;  // a value for isBeforeEndOfHeader
-uint32_t findKeyBlockOfAwcImage(const Aif_header* awc, int32_t& offset);
+uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset);
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 

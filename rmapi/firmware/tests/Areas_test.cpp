@@ -55,7 +55,8 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
         const sim::Port& adapter = port(device);
         const auto family = static_cast<uint16_t>(AdapterFamily(adapter->board));
         const image::Release& release = device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE;
-        ASSERT_EQ(downloadFirmware(adapter, "new.all", image::createAllFile(family, release)), RM_STATUS_OK);
+        ASSERT_EQ(downloadFirmware(adapter, "new.all", image::createCompleteFirmwareFile(family, release)),
+                  RM_STATUS_OK);
 
         // The flash contains the new programs, and not the old ones.
         for (const image::Program& program : image::getProgramsOfFamily(family, release)) {
@@ -76,9 +77,9 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
     constexpr size_t KEY = 2;  // the number of the key that the signed loader needs
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, getImageBody(image::createAwcImage(PELLIX, NEW_RELEASE))));
     EXPECT_TRUE(
-        hasStoredImage(pellix, sim::Area::Boot, getImageBody(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX))));
-    EXPECT_TRUE(
-        hasStoredImage(signedPellix, sim::Area::Loader, getImageBody(image::createFwcImage(LOADER_ID, "3.21a5", KEY))));
+        hasStoredImage(pellix, sim::Area::Boot, getImageBody(image::createBootCodeImage(BOOT_ID, "6.13b2", PELLIX))));
+    EXPECT_TRUE(hasStoredImage(signedPellix, sim::Area::Loader,
+                               getImageBody(image::createLoaderImage(LOADER_ID, "3.21a5", KEY))));
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
 }
 
@@ -202,7 +203,7 @@ TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
     // The adapter can have boot code in two places: a boot BIOS program, and the boot area. These .all files contain
     // only an image for the boot area.
     const auto createAllFileWithBootArea = [](const char* version) {
-        return image::joinImages({image::createBwcImage(BOOT_ID, version, PELLIX)});
+        return image::joinImages({image::createBootCodeImage(BOOT_ID, version, PELLIX)});
     };
 
     // The adapter has a boot BIOS program (version 5.30a7), which has priority over the boot area. So the adapter
@@ -219,7 +220,8 @@ TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
     EXPECT_EQ(readBootState(pellix), "off");
 
     // Unlike a .all file, a .bwc file enables the boot BIOS.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.bwc", image::createBwcImage(BOOT_ID, "6.20a1", PELLIX)), RM_STATUS_OK);
+    ASSERT_EQ(downloadFirmware(pellix, "boot.bwc", image::createBootCodeImage(BOOT_ID, "6.20a1", PELLIX)),
+              RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, BootCodeVersion), "6.20a1");
     EXPECT_EQ(readBootState(pellix), "on");
 
@@ -347,14 +349,14 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
          .expectedStatus = RM_STATUS_ERROR},
         {.description = "a .all file with a version that is too new",
          .chip = CHIP_OF_F800,
-         .file = image::createAllFile(0xF800, {"3.81a1"}),
+         .file = image::createCompleteFirmwareFile(0xF800, {"3.81a1"}),
          .expectedStatus = RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
         simulatedAdapters().restoreInitialState();
         flatAdapter->chipId = row.chip;
-        startLocalAdapters();  // reads the chip again
+        initializeLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
         EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc", row.file), row.expectedStatus);
         EXPECT_EQ(countFlashChanges(flatAdapter) != 0, row.expectedStatus == RM_STATUS_OK)
@@ -387,7 +389,7 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
             simulatedAdapters().restoreInitialState();
             flatAdapter->deviceId = row.deviceId;
             flatAdapter->chipId = row.chip;
-            startLocalAdapters();  // reads the device id and the chip again
+            initializeLocalAdapters();  // reads the device id and the chip again
             EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc",
                                        image::createDwcImageForFlashWithoutAreas({{Firmware, id, "3.21a5"}})),
                       RM_STATUS_OK);
@@ -398,7 +400,7 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
     // The adapter is a Draxil adapter again. Its family accepts firmware with the id 0x42 only in an image, and not as
     // a single program.
     simulatedAdapters().restoreInitialState();
-    startLocalAdapters();
+    initializeLocalAdapters();
     EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 }
@@ -421,13 +423,11 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
 
     const image::Program overlay = image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE);
-    const std::string kernelAndPrograms =
-                          image::createAwcImageForFlashWithoutAreas(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
+    const std::string kernelAndPrograms = image::createKernelAndProgramsImage(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
                       smallKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5"),
                       largestKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {}, BASE_OF_PROGRAMS),
                       onlyPrograms = image::createDwcImageForFlashWithoutAreas(programs),
-                      kernelAndOverlay =
-                          image::createAwcImageForFlashWithoutAreas(KERNEL_ID_OF_DRAXIL, "3.21a5", {overlay});
+                      kernelAndOverlay = image::createKernelAndProgramsImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {overlay});
     const char* const OLD_FIRMWARE = "1.92a1";
     const struct {
         const char* description;
@@ -513,9 +513,9 @@ TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.situation);
         flatAdapter->chipId = row.chip;
-        startLocalAdapters();  // reads the chip again
+        initializeLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
-        EXPECT_EQ(downloadFirmware(flatAdapter, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)),
+        EXPECT_EQ(downloadFirmware(flatAdapter, "a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)),
                   row.expectedStatus);
         EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", createPrgImage(CASKEL, Firmware)), row.expectedStatus);
         EXPECT_EQ(countFlashChanges(flatAdapter), 0u);
@@ -589,7 +589,7 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         {.fault = "boot code for another family",
          .name = "a.all",
-         .secondImage = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX),
+         .secondImage = image::createBootCodeImage(BOOT_ID, "6.13b2", PELLIX),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
     };
     for (const auto& row : rows) {
@@ -601,7 +601,7 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
     // This image for the boot area contains only one piece of data, but the adapter needs at least two pieces. So the
     // download must refuse the image before it erases the area.
     constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
-    std::string tinyImage = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX);
+    std::string tinyImage = image::createBootCodeImage(BOOT_ID, "6.13b2", PELLIX);
     tinyImage.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
     storeBe(&tinyImage[offsetof(Aif_header, rosize)], PIECE_SIZE);
     image::updateChecksum(tinyImage);

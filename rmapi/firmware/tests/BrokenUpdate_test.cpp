@@ -130,7 +130,7 @@ void holdLinkDown(sim::Port& port)
 void markPortForReset(sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    addRecoveryMarks(port->board, RESET_DUE);
+    addCrashRecoveryMarks(port->board, RESET_DUE);
     sim::setLink(port, sim::LinkState::Down);
 }
 
@@ -237,8 +237,8 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
-        const std::string update = image::createAllFile(static_cast<uint16_t>(AdapterFamily(adapter->board)),
-                                                        device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE);
+        const std::string update = image::createCompleteFirmwareFile(
+            static_cast<uint16_t>(AdapterFamily(adapter->board)), device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE);
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
             simulatedAdapters().restoreInitialState();
@@ -301,7 +301,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
     adapter->wwpn[7] ^= 0x10;
     const HBA_NAME newName = wwpnOf(adapter);
 
-    const std::string path = folder.write("new.all", image::createAllFile(PELLIX, NEW_RELEASE));
+    const std::string path = folder.write("new.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     const auto failUpdate = [&](HBA_NAME name) {
         failWhileFlashIsWritten(adapter);
         EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), RM_STATUS_ERROR);
@@ -309,7 +309,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
     };
     const auto runInNewProcess = [](const auto& call) {
         ChildProcess newProcess([&] {
-            startLocalAdapters();  // reads the new name
+            initializeLocalAdapters();  // reads the new name
             call();
         });
         EXPECT_TRUE(newProcess.waitForSuccess());

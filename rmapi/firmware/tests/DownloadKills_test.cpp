@@ -49,7 +49,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         EXPECT_TRUE(restartPort(adapter)) << "the adapter must be able to start";
         EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
     };
-    const size_t kills = sim::testWithEachCallKilled({
+    const size_t kills = sim::testWithProcessKilledAtEachCall({
         .prepare = prepareAdapter,
         .operation = downloadWhileResetFails,
         .check = checkAdapter,
@@ -68,13 +68,13 @@ TEST_F(DownloadKills, OldFirmwareCanBeRestoredAfterAKilledUpdate)
     const std::string oldVersion = adapter->firmwareVersion;
     const image::Release oldRelease{.version = oldVersion, .bootVersion = "5.30a7", .programSize = PROGRAM_SIZE},
         newRelease{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = PROGRAM_SIZE};
-    const std::string oldFile = folder.write("old.all", image::createAllFile(PELLIX, oldRelease));
-    const std::string newFile = folder.write("new.all", image::createAllFile(PELLIX, newRelease));
+    const std::string oldFile = folder.write("old.all", image::createCompleteFirmwareFile(PELLIX, oldRelease));
+    const std::string newFile = folder.write("new.all", image::createCompleteFirmwareFile(PELLIX, newRelease));
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
     // Repeats the update, and kills its process before or after each call that can change the adapter. The check runs
     // in the next process.
-    sim::testWithEachCallKilled({
+    sim::testWithProcessKilledAtEachCall({
         .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), newFile.c_str()); },
         .check =
             [&](const sim::Outcome&) {

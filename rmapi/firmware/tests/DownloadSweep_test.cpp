@@ -43,7 +43,7 @@ protected:
     {
         constexpr uint8_t ALL_MARKS = 0xFF;
         const AdapterLock lock(adapter->board);
-        clearRecoveryMarks(adapter->board, ALL_MARKS);
+        clearCrashRecoveryMarks(adapter->board, ALL_MARKS);
         endPart(adapter->board, ALL_PARTS);
     }
     static bool canRestart(const sim::Port& adapter)
@@ -192,7 +192,7 @@ TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
     // The library reads the product data when it starts, so the list must exist before. Each repetition begins with the
     // initial state of the adapter, which has no list. So `prepare` must set the list again.
     acceptProgramsOfCaskel(port(PELLIX));
-    startLocalAdapters();
+    initializeLocalAdapters();
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.dwc",
@@ -243,7 +243,7 @@ TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
     // driver call, and checks that the next download repairs the adapter.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.all",
-                                      .file = image::createAllFile(PELLIX, SMALL),
+                                      .file = image::createCompleteFirmwareFile(PELLIX, SMALL),
                                       .method = OVER_OLD_PROGRAMS,
                                       .expectedFirmware = NEW_FIRMWARE,
                                       .expectedBootCode = NEW_BOOT_CODE});
@@ -258,7 +258,7 @@ TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
     checkDownloadWithEachCallFailing(
         {.device = PELLIX_S,
          .name = "a.all",
-         .file = image::createAllFile(PELLIX_S, SMALL_SIGNED),
+         .file = image::createCompleteFirmwareFile(PELLIX_S, SMALL_SIGNED),
          .method = OVER_OLD_PROGRAMS,
          .expectedFirmware = NEW_FIRMWARE,
          .expectedBootCode = NEW_BOOT_CODE,
@@ -300,7 +300,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
             constexpr size_t PROGRAM_SIZE = 512;
             const image::KeyIndex key = device == PELLIX_S ? image::KeyIndex(KEY) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
-                                image::createAllFile(device, {firmware, bootCode, key, PROGRAM_SIZE}));
+                                image::createCompleteFirmwareFile(device, {firmware, bootCode, key, PROGRAM_SIZE}));
         };
         // Returns the versions of the kernel, of the boot code and of all programs that the adapter runs.
         const auto readRunningVersions = [&] {
@@ -353,7 +353,7 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
     };
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.bwc",
-                                      .file = image::createBwcImage(BOOT_ID, NEW_BOOT_CODE, PELLIX, SIZE),
+                                      .file = image::createBootCodeImage(BOOT_ID, NEW_BOOT_CODE, PELLIX, SIZE),
                                       .method = OVER_OLD_PROGRAMS,
                                       .expectedFirmware = OLD_FIRMWARE,
                                       .expectedBootCode = NEW_BOOT_CODE,
@@ -369,7 +369,7 @@ TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
     constexpr size_t SIZE = 8192;
     checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
                                       .name = "a.grp",
-                                      .file = image::createGrpImage(DIREZOV_G5, "14.2.1.7", SIZE),
+                                      .file = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", SIZE),
                                       .method = BESIDE_OLD_PROGRAMS,
                                       .expectedFirmware = "14.2.1.7",
                                       .expectedBootCode = "12.8.351.40"});

@@ -49,7 +49,7 @@ int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t 
 // again for the system log.
 static void measureDownload(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     int board = 0;  // the first port of the device
     while (sim::Store::get()->findPortByBoard(board)->state().deviceId != device)
         ++board;
@@ -83,13 +83,13 @@ static void downloadAllFile(benchmark::State& state)
     constexpr size_t PROGRAMS = 4;
     const size_t fileSize = size_t(state.range(0) << 20);
     const sim::image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = fileSize / PROGRAMS};
-    measureDownload(state, PELLIX, "new.all", sim::image::createAllFile(PELLIX, release));
+    measureDownload(state, PELLIX, "new.all", sim::image::createCompleteFirmwareFile(PELLIX, release));
 }
 BENCHMARK(downloadAllFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 static void downloadGrpFile(benchmark::State& state)
 {
     measureDownload(state, DIREZOV_G5, "new.grp",
-                    sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", size_t(state.range(0) << 20)));
+                    sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", size_t(state.range(0) << 20)));
 }
 BENCHMARK(downloadGrpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -56,7 +56,8 @@ protected:
 
     const sim::Port& newer = port(DIREZOV_G5);
     sim::Port& older = port(PELLIX);
-    const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7");  // a firmware file for the newer adapter
+    const std::string grp =
+        image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7");  // a firmware file for the newer adapter
 };
 
 }  // namespace
@@ -111,7 +112,7 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
         adapter.changeSetting("activation-csf", row.otherChanges);
         if (!row.canResetPci)
             adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
-        EXPECT_EQ(downloadFirmware(adapter, "new.grp", image::createGrpImage(row.device, "14.2.1.7")),
+        EXPECT_EQ(downloadFirmware(adapter, "new.grp", image::createSli4FirmwareImage(row.device, "14.2.1.7")),
                   row.expectedStatus);
         EXPECT_EQ(countResets(adapter), row.expectedResets);
 
@@ -154,7 +155,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
         {.description = "a file of an older adapter for a newer one",
          .device = DIREZOV_G5,
          .name = "a.all",
-         .content = image::createAllFile(PELLIX, NEW_RELEASE),
+         .content = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         {.description = "a file of an older adapter for an FCoE port",
          .device = DIREZOV_FCOE,
@@ -169,7 +170,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
         {.description = "an adapter without support for downloads",
          .device = SILVAR,
          .name = "a.all",
-         .content = image::createAllFile(SILVAR, NEW_RELEASE),
+         .content = image::createCompleteFirmwareFile(SILVAR, NEW_RELEASE),
          .expectedStatus = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {.description = "a file of a newer adapter for an older one",
          .device = PELLIX,
@@ -196,7 +197,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
     }
 
     // The file is for a newer adapter of a different generation.
-    EXPECT_EQ(downloadFirmware(newer, "a.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7")),
+    EXPECT_EQ(downloadFirmware(newer, "a.grp", image::createSli4FirmwareImage(DIREZOV_G6, "14.2.1.7")),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 
     // A download also fails if the file does not exist, if the path is null, or if the port does not exist.
@@ -262,7 +263,7 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
          .eraseCommands = 1},
         {.adapter = older,
          .name = "a.all",
-         .content = image::createAllFile(PELLIX, release),
+         .content = image::createCompleteFirmwareFile(PELLIX, release),
          .writeCommand = MBX_LOAD_AREA,
          .eraseCommands = 4},
         {.adapter = port(DRAXIL),
@@ -327,7 +328,7 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
     // readable, and the download continues. It must ignore the list.
     sim::HeldCall firstErase({.board = older->board, .command = MBX_LOAD_AREA});
     auto status = std::async(std::launch::async, [&] {
-        return downloadFirmware(older, "a.all", image::createAllFile(PELLIX, NEW_RELEASE));
+        return downloadFirmware(older, "a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     });
     firstErase.waitUntilCallIsMade();
     std::ranges::for_each(readFaults, sim::removeFault);
@@ -352,13 +353,13 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
     } rows[] = {
         {.adapter = older,
          .name = "a.all",
-         .content = image::createAllFile(PELLIX, NEW_RELEASE),
+         .content = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE),
          .writeCommand = MBX_LOAD_AREA,
          .parentStatus = RM_STATUS_OK,
          .childStatus = RM_STATUS_OK},
         {.adapter = port(DIREZOV_FCOE),
          .name = "a.grp",
-         .content = image::createGrpImage(DIREZOV_FCOE, "14.2.1.7"),
+         .content = image::createSli4FirmwareImage(DIREZOV_FCOE, "14.2.1.7"),
          .writeCommand = WRITE_OBJECT,
          .parentStatus = RM_STATUS_ERROR_REBOOT_REQUIRED,
          .childStatus = RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS},
@@ -519,12 +520,12 @@ TEST_F(Download, FailedDownloadKeepsTheMarksOfThePort)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
         const AdapterLock lock(row.board);
-        addRecoveryMarks(row.board, MARKS);
+        addCrashRecoveryMarks(row.board, MARKS);
         const std::string path = folder.write(row.name, row.content);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(row.board)};
         EXPECT_NE(RMDL_Download(&request), RM_STATUS_OK);
         EXPECT_EQ(readRecoveryMarks(row.board), MARKS);
-        clearRecoveryMarks(row.board, MARKS);
+        clearCrashRecoveryMarks(row.board, MARKS);
     }
 }
 
@@ -532,7 +533,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 {
     // The download of a .all file fails when the kernel is half written. The adapter still runs, but could not start
     // again.
-    const std::string allFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    const std::string allFile = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE);
     const int fault = sim::injectFault(createFailureWhileAreaIsWritten());
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_ERROR);
     sim::removeFault(fault);
@@ -542,7 +543,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);
-        addRecoveryMarks(older->board, MARKS);
+        addCrashRecoveryMarks(older->board, MARKS);
         sim::setLink(older, sim::LinkState::Down);
         sim::resetCallCounts();
         bringPortBack(older->board, MARKS);
@@ -567,10 +568,11 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 {
     // The first download succeeds. The next download, of a later version, fails when the kernel is half written. So the
     // adapter runs the kernel of the first file, but its flash contains a part of another kernel.
-    const std::string allFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    const std::string allFile = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     sim::injectFault(createFailureWhileAreaIsWritten());
-    ASSERT_EQ(downloadFirmware(older, "next.all", image::createAllFile(PELLIX, {"3.22a1", "6.14b1"})), RM_STATUS_ERROR);
+    ASSERT_EQ(downloadFirmware(older, "next.all", image::createCompleteFirmwareFile(PELLIX, {"3.22a1", "6.14b1"})),
+              RM_STATUS_ERROR);
     sim::removeAllFaults();
 
     // The driver restarts, and gives the adapter a different board number. The library must still know that the kernel
@@ -578,7 +580,7 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
     // HalfWritten.h). So it must write the kernel of the first file again, although the adapter runs this version.
     const int formerBoard = older->board;
     std::swap(older->board, newer->board);
-    startLocalAdapters();  // reads the board numbers again
+    initializeLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(older)) << "the flash must contain a complete kernel";
 
@@ -586,7 +588,7 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
     // SemaphoresMarks.h), so the former number still has it. Clears this mark, because the next test needs a port
     // without marks.
     const AdapterLock lock(formerBoard);
-    clearRecoveryMarks(formerBoard, KERNEL_WRITTEN);
+    clearCrashRecoveryMarks(formerBoard, KERNEL_WRITTEN);
 }
 
 TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
@@ -597,10 +599,10 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     // the older adapter gets its board number. The older adapter must not count as half-written.
     {
         const AdapterLock lock(newer->board);
-        beginPart(newer->board, ALL_PARTS);
+        beginReplacingFirmwarePart(newer->board, ALL_PARTS);
     }
     std::swap(older->board, newer->board);
-    startLocalAdapters();  // reads the board numbers again
+    initializeLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
 
     // The adapter has no SLI-3 overlay, and its wake-up record does not name one.
@@ -618,8 +620,8 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
     EXPECT_EQ(countResets(older), 2u) << "one reset after each successful download";
 
-    // beginPart() has marked the newer adapter as half-written at the start of this test. Removes this mark, because
-    // later tests need complete adapters.
+    // beginReplacingFirmwarePart() has marked the newer adapter as half-written at the start of this test. Removes this
+    // mark, because later tests need complete adapters.
     const AdapterLock lock(newer->board);
     endPart(newer->board, ALL_PARTS);
 }
@@ -630,7 +632,7 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
     // must give up soon, and not wait until the port is free.
     const auto endLibraryDuringWait = [&] {
         constexpr int ANY_BOARD = -1;
-        UncutWork::allowNewWork();
+        UncutWork::allowNewUninterruptibleWork();
         sim::resetCallCounts();
         const AdapterLock semaphore(newer->board);
         auto waiting = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
@@ -653,7 +655,7 @@ TEST_F(Download, SystemLogContainsOldAndNewVersions)
     const std::string name = formatWwpn(older), path = folder.path("new.all");
 
     // A .all file updates firmware and boot code. Each of them has a line.
-    ASSERT_EQ(downloadFirmware(older, "new.all", image::createAllFile(PELLIX, NEW_RELEASE)), RM_STATUS_OK);
+    ASSERT_EQ(downloadFirmware(older, "new.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)), RM_STATUS_OK);
     EXPECT_EQ(takeLines(log),
               "6 Adapter " + name + " has been updated from version 2.02a2 to version 3.21a5 using firmware file '" +
                   path + "'. \n" + "6 Adapter " + name +
@@ -675,7 +677,7 @@ TEST_F(Download, SystemLogContainsOldAndNewVersions)
     const sim::Port& insecure = port(DIREZOV_G6);
     const char* const REBOOT_OF_HOST = "1";
     insecure.changeSetting("activation", REBOOT_OF_HOST);
-    ASSERT_EQ(downloadFirmware(insecure, "a\\b.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7")),
+    ASSERT_EQ(downloadFirmware(insecure, "a\\b.grp", image::createSli4FirmwareImage(DIREZOV_G6, "14.2.1.7")),
               RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(takeLines(log), "6 Adapter " + formatWwpn(insecure) +
                                   " has been updated from version 12.8.351.47 to version 14.2.1.7 using " +

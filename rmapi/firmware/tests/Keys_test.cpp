@@ -57,7 +57,8 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
     LogFp = fopen(folder.path("log").c_str(), "w");
     Options.traceFlags = ~0u;
     testing::internal::CaptureStdout();
-    EXPECT_EQ(downloadFirmware(adapter, "new.all", image::createAllFile(PELLIX_S, SIGNED_RELEASE)), RM_STATUS_OK);
+    EXPECT_EQ(downloadFirmware(adapter, "new.all", image::createCompleteFirmwareFile(PELLIX_S, SIGNED_RELEASE)),
+              RM_STATUS_OK);
     std::string log = testing::internal::GetCapturedStdout();
     Options.traceFlags = 0;
     fclose(std::exchange(LogFp, nullptr));

@@ -117,10 +117,10 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
     const image::Release plain{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = 512},
         withKey{.version = "3.21a5", .bootVersion = "6.13b2", .key = 1, .programSize = 512};
     const Sample samples[] = {
-        {PELLIX, "a.all", image::createAllFile(PELLIX, plain)},
-        {PELLIX_S, "a.all", image::createAllFile(PELLIX_S, withKey)},
+        {PELLIX, "a.all", image::createCompleteFirmwareFile(PELLIX, plain)},
+        {PELLIX_S, "a.all", image::createCompleteFirmwareFile(PELLIX_S, withKey)},
         {PELLIX_S, "a.dwc", image::createDwcImage(PELLIX_S, withKey)},
-        {PELLIX_S, "a.fwc", image::createFwcImage(0x30, "3.21a5", 1)},
+        {PELLIX_S, "a.fwc", image::createLoaderImage(0x30, "3.21a5", 1)},
         {PELLIX_S, "a.prg", createPrgImage(PELLIX_S, Firmware, withKey)},
         {PELLIX_S, "a.prg", createPrgImage(PELLIX_S, BootBios, withKey)},
         {DRAXIL, "a.dwc", image::createDwcImage(DRAXIL, plain)},
@@ -159,7 +159,7 @@ TEST_F(Mutation, DamagedFilesForNewerAndConvergedAdaptersCauseNoCrash)
     constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
     constexpr uint32_t OTHER_DEVICE = 0x0700;
     const sim::Port& adapter = port(DIREZOV_G5);
-    const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7", 1024),
+    const std::string grp = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", 1024),
                       ufi = image::createUfiImage({.build = "2 2.7",
                                                    .vendor = VENDOR,
                                                    .device = OTHER_DEVICE,
@@ -204,7 +204,7 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
     constexpr uint32_t WRONG_VALUES[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
     constexpr uint32_t SIZE = 64, LENGTH_OFFSET = 12, TRAILER_SIZE = 16, DOWNLOAD = 2;
     const sim::Port& adapter = port(TAMREL);
-    const std::string completeFile = image::createChipImage({.version = 0x05026203, .size = SIZE});
+    const std::string completeFile = image::createFcoeChipImage({.version = 0x05026203, .size = SIZE});
 
     // Downloads a file, and returns whether it was accepted. Also checks that RM_VerifyZozoviFirmwareFileA() accepts
     // the same files as the download, and that only accepted files are sent to the chip.

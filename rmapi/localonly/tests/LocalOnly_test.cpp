@@ -105,7 +105,8 @@ TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 
 TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 {
-    const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    const std::string path =
+        folder.write("new firmware.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
 
     // The file is for the adapter of `sli4Port`, and not for adapters of the next generation. In libadmlocal,
     // RM_VerifyFirmwareA() ignores the address of the host.
@@ -129,7 +130,7 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 {
     // At its end, a download writes a line to the system log. LRM_ExitLib() must wait for this line.
     const sim::SystemLog log;
-    const std::string path = folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    const std::string path = folder.write("new.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
 
     // Start a download in another thread. Hold the download after the firmware has been written, while the library
@@ -158,7 +159,7 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 TEST_F(LocalOnly, DownloadsOnlyGoodImportedFilesToTheFcoeChip)
 {
     const HBA_NAME portWithChip = wwpnOf(port(TAMREL));
-    std::string file = sim::image::createChipImage({.version = 0x0207});
+    std::string file = sim::image::createFcoeChipImage({.version = 0x0207});
     const std::string good = folder.write("good chip.bin", file);
     file[600] ^= 1;  // so the checksum is wrong
     const std::string damaged = folder.write("damaged.bin", file);

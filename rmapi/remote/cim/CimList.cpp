@@ -39,7 +39,7 @@ static std::string makeKey(const char* address)
 // Locks the table, and passes it to `function`. Returns RM_STATUS_OK if `function` returns true. Returns
 // RM_STATUS_ERROR if `function` returns false, or if there is no table.
 template <typename Function>
-static RM_STATUS runWithLockedTable(const Function& function)
+static RM_STATUS runWithLockedHostTable(const Function& function)
 {
     std::lock_guard lock(tableLock);
     return table && function(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -61,7 +61,7 @@ RM_STATUS DeleteCimLookupTable()
 
 RM_STATUS ClearCimLookupTable()
 {
-    return runWithLockedTable([](CimHosts& hosts) {
+    return runWithLockedHostTable([](CimHosts& hosts) {
         hosts.clear();
         return true;  // becomes RM_STATUS_OK
     });
@@ -73,7 +73,7 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
     if (!credentials)
         return RM_STATUS_ERROR;
     const std::string key = makeKey(credentials->address);
-    return runWithLockedTable([&](CimHosts& hosts) {
+    return runWithLockedHostTable([&](CimHosts& hosts) {
         switch (operation) {
             case CIM_HOST_ADD:
                 return hosts.try_emplace(key, *credentials).second;
@@ -92,7 +92,7 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 {
     if (!address || !credentials)
         return RM_STATUS_ERROR;
-    return runWithLockedTable([&](const CimHosts& hosts) {
+    return runWithLockedHostTable([&](const CimHosts& hosts) {
         const auto host = hosts.find(makeKey(address));
         if (host == hosts.end())
             return false;
@@ -103,19 +103,19 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 
 RM_STATUS GetCimCount(uint32_t* count)
 {
-    return runWithLockedTable([=](const CimHosts& hosts) {
+    return runWithLockedHostTable([=](const CimHosts& hosts) {
         *count = uint32_t(hosts.size());
         return true;
     });
 }
 
 // Copies the hosts of the table into the caller's entries. Returns RM_STATUS_ERROR if a host cannot be copied, because
-// the pointer to its entry is null: runWithLockedTable() converts the result `false` into this status.
+// the pointer to its entry is null: runWithLockedHostTable() converts the result `false` into this status.
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (!credentials || count == 0)
         return RM_STATUS_ERROR;
-    return runWithLockedTable([=](const CimHosts& hosts) {
+    return runWithLockedHostTable([=](const CimHosts& hosts) {
         bool isComplete = true;
         auto host = hosts.begin();
         for (CIMCredentials* entry : std::span(credentials, count)) {

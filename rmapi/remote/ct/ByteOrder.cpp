@@ -101,7 +101,7 @@ static constexpr NumberTags PORT_NUMBER_TAGS[] = {{2, 4, 4}, {0x1004, 0x1007, 4}
 static constexpr NumberTags STATISTICS_TAGS[] = {{0, UINT16_MAX, 8}};
 
 // Returns the size of the number that belongs to a tag, or 0 if the value is not a number.
-static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
+static size_t findNumberSizeInBytes(std::span<const NumberTags> numbers, uint16_t tag)
 {
     const auto row =
         std::ranges::find_if(numbers, [tag](const NumberTags& tags) { return tags.first <= tag && tag <= tags.last; });
@@ -134,7 +134,7 @@ static uint32_t convertBlockByteOrder(RM_AttributeBlock* block, size_t size, int
         std::reverse(entry, entry + sizeof tag);
         std::reverse(entry + sizeof tag, entry + ENTRY_HEAD_SIZE);
         // A value whose length does not match its tag stays unchanged, because it cannot be the expected number.
-        if (length == findNumberWidth(numbers, tag))
+        if (length == findNumberSizeInBytes(numbers, tag))
             std::reverse(entry + ENTRY_HEAD_SIZE, entry + ENTRY_HEAD_SIZE + length);
         position += length;
     }
@@ -187,7 +187,7 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
     }
     const bool isLittleEndian = gHostEndian == LITTLE_ENDIAN_HOST;
     for (size_t entry = 0; entry < size / sizeof *from; ++entry)
-        convertFields(to + entry, from + entry, SentFields<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
+        convertFieldsByteOrder(to + entry, from + entry, SentFields<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
     return SUCCESS;
 }
 
@@ -216,7 +216,7 @@ int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t
     trace(TRACE_DETAIL, "\nSwapBindingData: nLength = %08x, NumEntries=%08zx", size, count);
     for (size_t entry = 0; entry < count; ++entry) {
         logNode("SOURCE", from[entry]);
-        convertFields(to + entry, from + entry, SentFields<RM_NodeInfoEntry>::FIELDS, isLittleEndian);
+        convertFieldsByteOrder(to + entry, from + entry, SentFields<RM_NodeInfoEntry>::FIELDS, isLittleEndian);
         logNode("DEST", to[entry]);
     }
     return SUCCESS;

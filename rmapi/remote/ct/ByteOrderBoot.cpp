@@ -12,7 +12,7 @@
 // first to the last, but only if they have the same type. WORDS_FROM_TO() works for members of different types, for
 // example numbers and records that consist of numbers.
 #define WORDS_FROM_TO(first, last) \
-    fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+    makeNumbersField<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
 // The fields whose byte order is converted when a record is sent or received
 SENT_FIELDS(RM_BOOT_PARAM, FIELD_RANGE(Value, Max))
@@ -22,7 +22,7 @@ SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS_FROM_TO(Configured, Topology),
             WORDS_FROM_TO(AutoBootSectorEnabled, StartUnitCommandEnabled), FIELD(BootDevices))
 
 SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(DefaultAlpa, SfsEnabled),
-            FIELD_RANGE(TargetDid, Lun), fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+            FIELD_RANGE(TargetDid, Lun), makeRecordField<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 
 SENT_FIELDS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(FABLEnabled, ResetDelayTimer),
@@ -40,7 +40,7 @@ template <typename Record>
 static void copyAndConvertRecord(void* to, const void* from)
 {
     memmove(to, from, sizeof(Record));
-    convertFields(to, to, SentFields<Record>::FIELDS);
+    convertFieldsByteOrder(to, to, SentFields<Record>::FIELDS);
 }
 
 // Defines a function that converts the byte order of one boot parameter.
@@ -85,7 +85,7 @@ struct BootRecord {
 static constexpr bool FIRST_EFI_VERSION = false, SECOND_EFI_VERSION = true;
 
 // Returns the size and the converter of the settings record of a boot type. For an unknown type, the size is 0.
-static BootRecord findBootRecord(uint32_t type, bool secondVersion)
+static BootRecord findBootRecordFormat(uint32_t type, bool secondVersion)
 {
     switch (type) {
         case BOOT_TYPE_X86:
@@ -104,7 +104,7 @@ static BootRecord findBootRecord(uint32_t type, bool secondVersion)
 // second version.
 size_t getBootRecordSize(uint32_t type, bool secondVersion)
 {
-    return findBootRecord(type, secondVersion).size;
+    return findBootRecordFormat(type, secondVersion).size;
 }
 
 // Copies the record. Also converts its byte order if swap is 1.
@@ -124,12 +124,12 @@ static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& re
 // record, RM_BOOT_PARAMS_EFI.
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
-    return copyBootRecord(to, from, findBootRecord(type, FIRST_EFI_VERSION), swap);
+    return copyBootRecord(to, from, findBootRecordFormat(type, FIRST_EFI_VERSION), swap);
 }
 
 // Like BFS_XfrBootParams(), but for EFI, the buffers contain the second version of the record, RM_BOOT_PARAMS_EFI_V2.
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
-    return copyBootRecord(to, from, findBootRecord(type, SECOND_EFI_VERSION), swap);
+    return copyBootRecord(to, from, findBootRecordFormat(type, SECOND_EFI_VERSION), swap);
 }

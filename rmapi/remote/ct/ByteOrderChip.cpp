@@ -40,7 +40,7 @@ uint32_t UnpackData32(const uint8_t** position)
 
 // PfcFlag and the three reserved bytes after it are packed as one 32-bit number.
 SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version),
-            fieldsAt<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)), FIELD(DcbxMode))
+            makeNumbersField<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)), FIELD(DcbxMode))
 SENT_FIELDS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
 // operational and configured are records that begin with a group count. The packed form contains each of these counts
 // twice: once before the record, and once within the record.
@@ -98,7 +98,7 @@ void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record)
 }
 
 // Returns the fields of the valid member of the union. FipMode says whether this is the member `on` or `off`.
-static std::span<const RecordField> findFieldsOfFipUnion(const RM_CHIP_FIP_PARAMS& record)
+static std::span<const RecordField> getValidFieldsOfFipUnion(const RM_CHIP_FIP_PARAMS& record)
 {
     constexpr uint32_t FIP_ON = 1;
     if (record.FipMode == FIP_ON)
@@ -111,7 +111,7 @@ static std::span<const RecordField> findFieldsOfFipUnion(const RM_CHIP_FIP_PARAM
 void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire)
 {
     wire = packFields(wire, record, ChipFipHead::FIELDS);
-    packFields(wire, record, findFieldsOfFipUnion(*record));
+    packFields(wire, record, getValidFieldsOfFipUnion(*record));
 }
 
 // Unpacks the settings for FIP, the protocol by which a port finds the switches that support FCoE. The first call reads
@@ -119,7 +119,7 @@ void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire)
 void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record)
 {
     wire = unpackFields(wire, record, ChipFipHead::FIELDS);
-    unpackFields(wire, record, findFieldsOfFipUnion(*record));
+    unpackFields(wire, record, getValidFieldsOfFipUnion(*record));
 }
 
 // Packs a list of FCoE forwarders (FCF).

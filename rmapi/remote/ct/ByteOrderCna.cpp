@@ -23,8 +23,8 @@ SENT_FIELDS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIE
 void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
 {
     // The whole array is one field. It begins at offset 0, because `from` and `to` point to the array itself.
-    static constexpr RecordField GROUPS[] = {fieldAt<uint32_t[CEE_PRIORITY_GROUP_COUNT]>(0)};
-    convertFields(to, from, GROUPS);
+    static constexpr RecordField GROUPS[] = {makeRecordField<uint32_t[CEE_PRIORITY_GROUP_COUNT]>(0)};
+    convertFieldsByteOrder(to, from, GROUPS);
 }
 
 // Converts the bitmaps ("Bmp") of priorities, one for each priority group.
@@ -51,11 +51,11 @@ void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, ui
 {
     switch (selector) {
         case CEE_OPERATIONAL:
-            return convertFields(to, from, QcnOperational::FIELDS);
+            return convertFieldsByteOrder(to, from, QcnOperational::FIELDS);
         case CEE_ADMINISTERED:
-            return convertFields(to, from, QcnAdministered::FIELDS);
+            return convertFieldsByteOrder(to, from, QcnAdministered::FIELDS);
         case CEE_THIRD:
-            return convertFields(to, from, QcnOfLinkPartner::FIELDS);
+            return convertFieldsByteOrder(to, from, QcnOfLinkPartner::FIELDS);
     }
 }
 
@@ -73,7 +73,7 @@ void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST*
     // convert this entry. That does no harm, because the entry has no meaning in an empty list.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
-        convertRecord(&to->entries[entry], &from->entries[entry]);
+        convertRecordByteOrder(&to->entries[entry], &from->entries[entry]);
 }
 
 // ---- Event log
@@ -118,10 +118,10 @@ void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req*
     to.mark = CT_REQUEST_MARK;
     to.adapter = adapter;
     to.host = host;
-    convertFields(&to.config, config, ConfigToSet::FIELDS);
+    convertFieldsByteOrder(&to.config, config, ConfigToSet::FIELDS);
     // The caller can pass a number of ports that is larger than the list in its record.
     const uint32_t ports = std::min<uint32_t>(config->portCount, ADAPTER_CONFIG_MAX_PORTS);
     for (uint32_t port = 0; port < ports; ++port)
-        convertFields(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],
-                      PortToSet::FIELDS);
+        convertFieldsByteOrder(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],
+                               PortToSet::FIELDS);
 }

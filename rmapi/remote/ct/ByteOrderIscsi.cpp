@@ -78,9 +78,9 @@ FIELD_LIST(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIO
 // in host order. RmIscsiNetwork.h describes the two kinds of limits.
 void swap_QoSInfo(_RM_QOS_INFO* to, const _RM_QOS_INFO* from, uint16_t valid, uint16_t kind)
 {
-    convertFields(to, from, QosHead::FIELDS);
+    convertFieldsByteOrder(to, from, QosHead::FIELDS);
     if (valid == 1 && kind == 1)
-        convertFields(to, from, QosLimitsOfKind1::FIELDS);
+        convertFieldsByteOrder(to, from, QosLimitsOfKind1::FIELDS);
     if (valid == 1 && kind == 2)
-        convertFields(to, from, QosLimitsOfKind2::FIELDS);
+        convertFieldsByteOrder(to, from, QosLimitsOfKind2::FIELDS);
 }

@@ -46,7 +46,7 @@ static CtPreamble loadPreamble(const uint8_t* request)
     return loadLe<CtPreamble>(request);
 }
 
-static uint32_t countHeaderWords(const uint8_t* request)
+static uint32_t countCtHeaderWords(const uint8_t* request)
 {
     const CtPreamble preamble = loadPreamble(request);
     const bool secured = preamble.revision == CT_REVISION_GS4 && preamble.options & CT_OPTION_SECURITY;
@@ -173,7 +173,7 @@ RM_STATUS Frame::addLogin()
 
 void Frame::convertToNetworkOrder()
 {
-    m_convertedWords = std::min(countHeaderWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
+    m_convertedWords = std::min(countCtHeaderWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Cmd Blk: opcode=%04x, nCmdSwapCount=%08x (bc=%08x)",
           loadPreamble(m_bytes).command, m_convertedWords, m_convertedWords * 4);
     convertCtByteOrder(m_bytes, m_convertedWords);
@@ -370,7 +370,7 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                                             .timeoutSeconds = timeoutSeconds});
     if (status != RM_STATUS_OK)
         return status;
-    replyWords = std::min(countHeaderWords(message) + replyWords, std::min(*replySize, replyCapacity) / 4);
+    replyWords = std::min(countCtHeaderWords(message) + replyWords, std::min(*replySize, replyCapacity) / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Rsp Blk: opcode=%04x, nRspSwapCount=%08x (bc=%08x)", preamble.command,
           replyWords, replyWords * 4);
     convertCtByteOrder(reply, replyWords);
@@ -384,7 +384,7 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
 
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
-    exchange.writePayloadFrom(PORT_OFFSET).raw(port);
+    exchange.writePayloadAt(PORT_OFFSET).raw(port);
     // Agents expect the same transaction id in the request for the key and in the request that will use the key. The
     // request that will use the key already has its id. So decrease the counter by one: then issue() below assigns the
     // same id to the request for the key.

@@ -27,7 +27,7 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
     m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
     // Agents expect this mark. Requests of all other types go to the fabric.
     if (type == CT_GS3 || type == CT_GS4)
-        writePayloadFrom(0).u32be(CT_REQUEST_MARK);
+        writePayloadAt(0).u32be(CT_REQUEST_MARK);
 }
 
 CtExchange::~CtExchange()
@@ -50,20 +50,20 @@ uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
 void CtExchange::writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
     constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
-    ByteWriter& head = writePayloadFrom(PARAMETER);
+    ByteWriter& head = writePayloadAt(PARAMETER);
     head.u32be(parameter);
     head.raw(port);
     head.raw(host);
 }
 
 // Returns a writer for the payload. The next field that the caller writes begins at this offset.
-ByteWriter& CtExchange::writePayloadFrom(uint32_t offset)
+ByteWriter& CtExchange::writePayloadAt(uint32_t offset)
 {
     m_writer.seek(offset);
     return m_writer;
 }
 
-void CtExchange::addOptions(uint8_t bits)
+void CtExchange::addHeaderOptions(uint8_t bits)
 {
     if (m_request)
         reinterpret_cast<uint8_t*>(m_request)[offsetof(CtPreamble, options)] |= bits;
@@ -144,7 +144,7 @@ RM_STATUS CtExchange::readNumber(uint32_t position, uint32_t* value) const
     return RM_STATUS_OK;
 }
 
-RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) const
+RM_STATUS CtExchange::copyReplyData(uint32_t position, void* buffer, uint32_t* size) const
 {
     if (replyLength() <= position)
         return RM_STATUS_ERROR_BAD_DATA;

@@ -100,8 +100,8 @@ public:
     void writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
     // Returns a writer for the payload. The next field that is written begins at this offset, in bytes from the
     // beginning of the payload. If a field does not fit into the request, issue() will fail.
-    ByteWriter& writePayloadFrom(uint32_t offset);
-    void addOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
+    ByteWriter& writePayloadAt(uint32_t offset);
+    void addHeaderOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
 
@@ -151,7 +151,7 @@ public:
     // Afterwards, it is the length of the data. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small,
     // and RM_STATUS_ERROR_BAD_DATA if the reply has no data or did not arrive completely. In both cases, copies
     // nothing.
-    RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
+    RM_STATUS copyReplyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:
     uint16_t response() const { return replyPreamble().command; }

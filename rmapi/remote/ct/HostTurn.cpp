@@ -17,7 +17,7 @@ struct HostTurnQueues {
     std::vector<HostTurn*> turns;
 };
 
-HostTurnQueues& hostTurnQueues()
+HostTurnQueues& getHostTurnQueues()
 {
     static auto& queues =
         *new HostTurnQueues;  // never deleted, because other threads can still run when main() has returned
@@ -25,17 +25,17 @@ HostTurnQueues& hostTurnQueues()
 }
 
 // Called in a forked child. The forking thread has locked the mutex before the fork.
-void clearQueuesInChild()
+void clearAndUnlockHostTurnsInChild()
 {
-    hostTurnQueues().turns.clear();
-    hostTurnQueues().mutex.unlock();
+    getHostTurnQueues().turns.clear();
+    getHostTurnQueues().mutex.unlock();
 }
 
 // A forked child must clear the queues, because the threads that are waiting in them exist only in the parent. The
 // handlers are installed when the library is loaded. If they were installed at the first use of the queues, another
 // thread could fork before they exist.
-const int gForkHandlers =
-    pthread_atfork([] { hostTurnQueues().mutex.lock(); }, [] { hostTurnQueues().mutex.unlock(); }, clearQueuesInChild);
+const int gForkHandlers = pthread_atfork([] { getHostTurnQueues().mutex.lock(); },
+                                         [] { getHostTurnQueues().mutex.unlock(); }, clearAndUnlockHostTurnsInChild);
 
 }  // namespace
 
@@ -43,13 +43,13 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Pu
     : m_host(host), m_purpose(purpose)
 {
     m_host.port = 0;
-    std::unique_lock lock(hostTurnQueues().mutex);
-    hostTurnQueues().turns.push_back(this);
+    std::unique_lock lock(getHostTurnQueues().mutex);
+    getHostTurnQueues().turns.push_back(this);
     m_waitOrTurnStart = std::chrono::steady_clock::now();
     // This thread waits for the end of each turn before its own, but not longer than limitPerTurn for one turn. The
     // time counts from the beginning of the turn, which is the m_waitOrTurnStart of the queue's head. If that turn
     // began before this thread entered the queue, the time counts from now.
-    for (const HostTurn* head = findQueueHead(); head != this; head = findQueueHead()) {
+    for (const HostTurn* head = findFirstTurnForSameHost(); head != this; head = findFirstTurnForSameHost()) {
         const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limitPerTurn;
         if (deadline <= std::chrono::steady_clock::now())
             return;
@@ -60,10 +60,10 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Pu
 
 HostTurn::~HostTurn()
 {
-    std::lock_guard lock(hostTurnQueues().mutex);
-    const bool wasHead = findQueueHead() == this;
-    std::erase(hostTurnQueues().turns, this);
-    HostTurn* const next = findQueueHead();
+    std::lock_guard lock(getHostTurnQueues().mutex);
+    const bool wasHead = findFirstTurnForSameHost() == this;
+    std::erase(getHostTurnQueues().turns, this);
+    HostTurn* const next = findFirstTurnForSameHost();
     if (!wasHead || !next)
         return;
     // This object had its turn. Now the turn of the next object in the queue begins.
@@ -72,10 +72,10 @@ HostTurn::~HostTurn()
 }
 
 // Returns the first object in the list that has the same host and purpose as this object, or null if there is none.
-HostTurn* HostTurn::findQueueHead() const
+HostTurn* HostTurn::findFirstTurnForSameHost() const
 {
-    const auto head = std::ranges::find_if(hostTurnQueues().turns, [this](const HostTurn* turn) {
+    const auto head = std::ranges::find_if(getHostTurnQueues().turns, [this](const HostTurn* turn) {
         return turn->m_purpose == m_purpose && OOB_RizIpInfoEqual(&turn->m_host, &m_host);
     });
-    return head == hostTurnQueues().turns.end() ? nullptr : *head;
+    return head == getHostTurnQueues().turns.end() ? nullptr : *head;
 }

@@ -30,7 +30,7 @@ public:
     explicit operator bool() const { return m_hasTurn; }  // false if the constructor gave up
 
 private:
-    HostTurn* findQueueHead() const;
+    HostTurn* findFirstTurnForSameHost() const;
 
     RM_IP_INFO m_host;  // the TCP port is set to 0, because all TCP ports of a host share a queue
     const Purpose m_purpose;

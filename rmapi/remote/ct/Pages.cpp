@@ -29,13 +29,13 @@ public:
     RM_STATUS readEntries(const CallerList& list);
 
 private:
-    void writePageRequest(CtExchange& exchange, uint32_t index) const;
+    void writeListPageRequest(CtExchange& exchange, uint32_t index) const;
     // unreadSize is the size of all entries that have not been read yet.
-    RM_STATUS checkPage(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const;
+    RM_STATUS checkListPageSize(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const;
     template <typename... Numbers>
-    RM_STATUS logBadCount(const char* problem, Numbers... numbers) const;
+    RM_STATUS logAndRejectEntryCount(const char* problem, Numbers... numbers) const;
     template <typename... Numbers>
-    RM_STATUS logBadPage(const char* problem, Numbers... numbers) const;
+    RM_STATUS logAndRejectListPage(const char* problem, Numbers... numbers) const;
 
     const PagedListFormat& m_format;
     const PageRequest& m_request;
@@ -59,7 +59,7 @@ static std::string formatHostAddress(const HBA_NAME& host)
 
 // Logs what is wrong with the reply to the request for the number of entries. Always returns RM_STATUS_ERROR_BAD_DATA.
 template <typename... Numbers>
-RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
+RM_STATUS PageReader::logAndRejectEntryCount(const char* problem, Numbers... numbers) const
 {
     const std::string host = formatHostAddress(m_request.host);
     if (!m_format.logsBadReplies || host.empty())
@@ -73,7 +73,7 @@ RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
 
 // Logs what is wrong with a page. Always returns RM_STATUS_ERROR_BAD_DATA.
 template <typename... Numbers>
-RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
+RM_STATUS PageReader::logAndRejectListPage(const char* problem, Numbers... numbers) const
 {
     if (!m_format.logsBadReplies)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -97,8 +97,8 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_requestName);
-    exchange.writePayloadFrom(FLAGS_OFFSET).u32be(m_request.flags);
-    ByteWriter& payload = exchange.writePayloadFrom(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
+    exchange.writePayloadAt(FLAGS_OFFSET).u32be(m_request.flags);
+    ByteWriter& payload = exchange.writePayloadAt(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
@@ -110,21 +110,22 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     // The reply must fit into the buffer, which has CT_REPLY_SIZE bytes, and must contain the number of entries.
     const uint32_t replySize = exchange.replyLength(), dataLength = replySize - REPLY_DATA;
     if (replySize > CT_REPLY_SIZE)
-        return logBadCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
+        return logAndRejectEntryCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
     // If the number of entries cannot be read, the reply is too short. The text for this case does not describe the
     // problem correctly, but texts in the log must not change. For the same reason, the log can show a negative length:
     // the subtraction above overflows if the reply even ends before REPLY_DATA.
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
-        return logBadCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength, CT_REPLY_SIZE);
+        return logAndRejectEntryCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength,
+                                      CT_REPLY_SIZE);
     return RM_STATUS_OK;
 }
 
 // ---- Read the pages
 
-void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
+void PageReader::writeListPageRequest(CtExchange& exchange, uint32_t index) const
 {
     constexpr uint32_t IS_PAGE_REQUEST = 1;
-    ByteWriter& payload = exchange.writePayloadFrom(FLAGS_OFFSET);
+    ByteWriter& payload = exchange.writePayloadAt(FLAGS_OFFSET);
     payload.u32be(m_request.flags | IS_PAGE_REQUEST);
     payload.u32be(index);
     payload.u32be(m_request.targetKind.value_or(0));
@@ -142,20 +143,20 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
 
 // Checks that the reply contains only whole entries, and not more entries than are still missing in the caller's list.
 // All sizes are in bytes.
-RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const
+RM_STATUS PageReader::checkListPageSize(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const
 {
     if (replySize > CT_REPLY_SIZE)
-        return logBadPage("returned data length (%d) > request length (%d)", replySize, CT_REPLY_SIZE);
+        return logAndRejectListPage("returned data length (%d) > request length (%d)", replySize, CT_REPLY_SIZE);
     if (replySize <= REPLY_DATA)
-        return logBadPage("returned data length < 0 (%d)", int(replySize - REPLY_DATA));
+        return logAndRejectListPage("returned data length < 0 (%d)", int(replySize - REPLY_DATA));
     const uint32_t length = replySize - REPLY_DATA;
     if (length > unreadSize)
-        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(unreadSize));
+        return logAndRejectListPage("returned data length (%d) > remaining size (%d)", length, int(unreadSize));
     if (length % entrySize == 0)
         return RM_STATUS_OK;
     if (m_format.brokenEntryText)
         rm_printf("%s", m_format.brokenEntryText);
-    return logBadPage("returned data length (%d) ends within an entry", length);
+    return logAndRejectListPage("returned data length (%d) ends within an entry", length);
 }
 
 RM_STATUS PageReader::readEntries(const CallerList& list)
@@ -169,16 +170,16 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_requestName,
               reinterpret_cast<unsigned long>(next), index, unreadSize);
         CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_requestName);
-        writePageRequest(exchange, index);
+        writeListPageRequest(exchange, index);
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
-        // If the agent rejects the request with a reply that is too long, continue: checkPage() logs the wrong length,
-        // and returns an error.
+        // If the agent rejects the request with a reply that is too long, continue: checkListPageSize() logs the wrong
+        // length, and returns an error.
         const bool isTooLong = replySize > CT_REPLY_SIZE;
         if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;
-        if (const RM_STATUS failed = checkPage(replySize, list.entrySize, unreadSize))
+        if (const RM_STATUS failed = checkListPageSize(replySize, list.entrySize, unreadSize))
             return failed;
 
         const uint32_t length = replySize - REPLY_DATA;
@@ -187,7 +188,8 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         const bool isLastPage =
             m_format.marksLastPage && (exchange.readReplyFrom(REPLY_FLAGS).u32be() & LAST_PAGE_FLAG);
         if (isLastPage && index < list.count)
-            return logBadPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
+            return logAndRejectListPage("got last entries flag, but more entries remaining (%d)",
+                                        int(list.count - index));
     }
     return RM_STATUS_OK;
 }

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-// The argument swapsBytes of convertField() for packed records. Their numbers are in network order, so the bytes of
-// each number must be reversed.
+// The argument swapsBytes of convertFieldByteOrder() for packed records. Their numbers are in network order, so the
+// bytes of each number must be reversed.
 constexpr bool SWAPS_BYTES = true;
 
-static void convertField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
+static void convertFieldByteOrder(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
 {
     switch (field.kind) {
         case RecordField::NUMBERS:
@@ -28,7 +28,7 @@ static void convertField(uint8_t* to, const uint8_t* from, const RecordField& fi
             break;
         case RecordField::RECORDS:
             for (size_t offset = 0; offset < field.size; offset += field.unit)
-                convertFields(to + offset, from + offset, {field.fields, field.fieldCount}, swapsBytes);
+                convertFieldsByteOrder(to + offset, from + offset, {field.fields, field.fieldCount}, swapsBytes);
             break;
         case RecordField::ZEROS:
             memset(to, 0, field.size);
@@ -36,11 +36,11 @@ static void convertField(uint8_t* to, const uint8_t* from, const RecordField& fi
     }
 }
 
-void convertFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes)
+void convertFieldsByteOrder(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes)
 {
     for (const RecordField& field : fields)
-        convertField(static_cast<uint8_t*>(to) + field.offset, static_cast<const uint8_t*>(from) + field.offset, field,
-                     swapsBytes);
+        convertFieldByteOrder(static_cast<uint8_t*>(to) + field.offset,
+                              static_cast<const uint8_t*>(from) + field.offset, field, swapsBytes);
 }
 
 // Writes the fields of a record in network order and without gaps. Returns the position after the last written byte.
@@ -53,7 +53,7 @@ uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordFie
                 wire = packFields(wire, from + offset, {field.fields, field.fieldCount});
             continue;
         }
-        convertField(wire, from, field, SWAPS_BYTES);
+        convertFieldByteOrder(wire, from, field, SWAPS_BYTES);
         wire += field.size;
     }
     return wire;
@@ -71,7 +71,7 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
         }
         // Zeros are only in the packed form. The record itself has no field for them.
         if (field.kind != RecordField::ZEROS)
-            convertField(to, wire, field, SWAPS_BYTES);
+            convertFieldByteOrder(to, wire, field, SWAPS_BYTES);
         wire += field.size;
     }
     return wire;

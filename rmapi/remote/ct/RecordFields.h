@@ -45,17 +45,18 @@ struct SentFields;
     template <>                \
     FIELD_LIST(SentFields<type>, type, __VA_ARGS__)
 
-#define FIELD(member) fieldAt<decltype(Record::member)>(offsetof(Record, member))
+#define FIELD(member) makeRecordField<decltype(Record::member)>(offsetof(Record, member))
 // A member that is itself a record. `fieldList` is a list of its fields, which FIELD_LIST() has defined. Only these
 // fields are sent.
-#define FIELD_PART(member, fieldList) recordsAt<decltype(Record::member), fieldList>(offsetof(Record, member))
+#define FIELD_PART(member, fieldList) \
+    makeNestedRecordsField<decltype(Record::member), fieldList>(offsetof(Record, member))
 // All members from `first` to `last`. They must have the same type, and no gaps between them.
 #define FIELD_RANGE(first, last) \
-    fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+    makeNumbersField<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 // A text of which at most maxLength characters are sent.
-#define TEXT_OF(member, maxLength) textAt<decltype(Record::member)>(offsetof(Record, member), maxLength)
+#define TEXT_OF(member, maxLength) makeTextField<decltype(Record::member)>(offsetof(Record, member), maxLength)
 // A byte with flags. Only the bits in the mask are copied. The other bits of the destination keep their values.
-#define BITS_OF(member, mask) bitsAt<decltype(Record::member)>(offsetof(Record, member), mask)
+#define BITS_OF(member, mask) makeBitsField<decltype(Record::member)>(offsetof(Record, member), mask)
 
 // Zero bytes that are only in the packed form of a record (see packFields()), and not in the record itself.
 constexpr RecordField zeros(uint16_t count)
@@ -64,20 +65,20 @@ constexpr RecordField zeros(uint16_t count)
 }
 
 template <typename Byte>
-constexpr RecordField bitsAt(size_t offset, uint16_t mask)
+constexpr RecordField makeBitsField(size_t offset, uint16_t mask)
 {
     static_assert(sizeof(Byte) == 1);
     return {RecordField::BITS, uint16_t(offset), sizeof(Byte), mask};
 }
 
 template <typename Text>
-constexpr RecordField textAt(size_t offset, size_t maxLength)
+constexpr RecordField makeTextField(size_t offset, size_t maxLength)
 {
     return {RecordField::TEXT, uint16_t(offset), sizeof(Text), uint16_t(maxLength)};
 }
 
 template <typename Member, typename FieldList>
-constexpr RecordField recordsAt(size_t offset)
+constexpr RecordField makeNestedRecordsField(size_t offset)
 {
     using Item = std::remove_all_extents_t<Member>;
     return {RecordField::RECORDS, uint16_t(offset),  sizeof(Member),
@@ -85,7 +86,7 @@ constexpr RecordField recordsAt(size_t offset)
 }
 
 template <typename Member>
-constexpr RecordField fieldsAt(size_t begin, size_t end)
+constexpr RecordField makeNumbersField(size_t begin, size_t end)
 {
     using Number = std::remove_all_extents_t<Member>;
     static_assert(std::is_integral_v<Number>);
@@ -93,29 +94,29 @@ constexpr RecordField fieldsAt(size_t begin, size_t end)
 }
 
 template <typename Member>
-constexpr RecordField fieldAt(size_t offset)
+constexpr RecordField makeRecordField(size_t offset)
 {
     using Item = std::remove_all_extents_t<Member>;
     if constexpr (std::is_same_v<Item, char>)
-        return textAt<Member>(offset, sizeof(Member) - 1);
+        return makeTextField<Member>(offset, sizeof(Member) - 1);
     else if constexpr (std::is_integral_v<Item>)
-        return fieldsAt<Item>(offset, offset + sizeof(Member));
+        return makeNumbersField<Item>(offset, offset + sizeof(Member));
     else if constexpr (std::is_same_v<Item, HBA_NAME>)
-        return fieldsAt<uint8_t>(offset, offset + sizeof(Member));
+        return makeNumbersField<uint8_t>(offset, offset + sizeof(Member));
     else
-        return recordsAt<Member, SentFields<Item>>(offset);
+        return makeNestedRecordsField<Member, SentFields<Item>>(offset);
 }
 
 // Copies the fields in the list `fields` from one record to another of the same type. Reverses the bytes of their
 // numbers if swapsBytes is true. So the same call converts from host order to network order, and back. Both pointers
 // may point to the same record. The records need not be aligned.
-void convertFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
+void convertFieldsByteOrder(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
-// Like convertFields(), with the list that SENT_FIELDS() defines for the record.
+// Like convertFieldsByteOrder(), with the list that SENT_FIELDS() defines for the record.
 template <typename Record>
-void convertRecord(Record* to, const Record* from)
+void convertRecordByteOrder(Record* to, const Record* from)
 {
-    convertFields(to, from, SentFields<Record>::FIELDS);
+    convertFieldsByteOrder(to, from, SentFields<Record>::FIELDS);
 }
 
 // Write a record in its packed form, or read a packed record. The packed form contains the fields without gaps, in the
@@ -126,13 +127,13 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
 // Converts a list, which begins with the number of its entries and a second 32-bit word. The parameter count is the
 // number of entries in host byte order.
 template <typename List>
-void convertList(List* to, const List* from, uint32_t count)
+void convertListByteOrder(List* to, const List* from, uint32_t count)
 {
     static_assert(offsetof(List, entries) == 2 * sizeof(uint32_t));
-    static constexpr RecordField TWO_WORDS[] = {fieldsAt<uint32_t>(0, offsetof(List, entries))};
-    convertFields(to, from, TWO_WORDS);
+    static constexpr RecordField TWO_WORDS[] = {makeNumbersField<uint32_t>(0, offsetof(List, entries))};
+    convertFieldsByteOrder(to, from, TWO_WORDS);
     for (uint32_t entry = 0; entry < count; ++entry)
-        convertRecord(&to->entries[entry], &from->entries[entry]);
+        convertRecordByteOrder(&to->entries[entry], &from->entries[entry]);
 }
 
 // These macros define the functions that the tables in ByteOrder.h declare. Each function converts one type of record
@@ -140,10 +141,10 @@ void convertList(List* to, const List* from, uint32_t count)
 #define SWAP_RECORD(name, Record)             \
     void name(Record* to, const Record* from) \
     {                                         \
-        convertRecord(to, from);              \
+        convertRecordByteOrder(to, from);     \
     }
 #define SWAP_LIST(name, List)                             \
     void name(List* to, const List* from, uint32_t count) \
     {                                                     \
-        convertList(to, from, count);                     \
+        convertListByteOrder(to, from, count);            \
     }

@@ -50,7 +50,7 @@ RM_STATUS getStatusWordOrRebootRequired(const CtExchange& exchange);
 // Returns the vendor byte of the reply if the agent has accepted the request. For a rejected request, returns the
 // result of the rule in the template argument.
 template <ReplyRule RuleForRejected>
-RM_STATUS acceptedVendorByteOr(const CtExchange& exchange)
+RM_STATUS getVendorByteIfAcceptedElse(const CtExchange& exchange)
 {
     return exchange.isAccepted() ? exchange.vendorByte() : RuleForRejected(exchange);
 }

@@ -22,15 +22,15 @@ Request::Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, cons
     traceLine(TRACE_ENTRY, format.style.traceFormats.entry);
     if (format.traceName)
         m_traceName = format.traceName;
-    failUnless(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
-    failUnless(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
+    markFailedUnless(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
+    markFailedUnless(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
     if (format.nameOffsets.port != NO_OFFSET)
         writeName(format.nameOffsets.port, port);
     if (format.nameOffsets.host != NO_OFFSET)
         writeName(format.nameOffsets.host, host);
 }
 
-Request& Request::failUnless(bool condition, RM_STATUS failureStatus)
+Request& Request::markFailedUnless(bool condition, RM_STATUS failureStatus)
 {
     if (m_status == RM_STATUS_OK && !condition)
         m_status = failureStatus;
@@ -41,34 +41,34 @@ Request& Request::failUnless(bool condition, RM_STATUS failureStatus)
 
 Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 {
-    failUnless(from);
+    markFailedUnless(from);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
+    ByteWriter& payload = m_exchange.writePayloadAt(offset);
     payload.bytes(from, size);
-    return failUnless(payload.ok());
+    return markFailedUnless(payload.ok());
 }
 
 Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 {
-    failUnless(from);
+    markFailedUnless(from);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
+    ByteWriter& payload = m_exchange.writePayloadAt(offset);
     // The words of the caller are in host order.
     for (size_t i = 0; i < count && payload.ok(); ++i)
         payload.u32be(loadLe<uint32_t>(static_cast<const uint8_t*>(from) + i * sizeof(uint32_t)));
-    return failUnless(payload.ok());
+    return markFailedUnless(payload.ok());
 }
 
 Request& Request::writeText(uint32_t offset, const char* text, size_t width)
 {
-    failUnless(text);
+    markFailedUnless(text);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
+    ByteWriter& payload = m_exchange.writePayloadAt(offset);
     payload.text({text, strnlen(text, width)}, width);
-    return failUnless(payload.ok());
+    return markFailedUnless(payload.ok());
 }
 
 // ---- Exchange
@@ -81,13 +81,13 @@ RM_STATUS Request::sendAndEvaluateReply()
     traceLine(lines.traceFlags, lines.after, status, m_exchange.replyLength());
     m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)
-        return evaluateReply();
+        return getAndTraceReplyStatus();
     // Some styles define one status for all requests without a reply.
     return m_format.style.noReplyStatus != RM_STATUS_OK ? m_format.style.noReplyStatus : status;
 }
 
 // Finds the status of the request in its reply, and writes the trace lines about the result.
-RM_STATUS Request::evaluateReply() const
+RM_STATUS Request::getAndTraceReplyStatus() const
 {
     const RequestTrace& lines = m_format.style.traceFormats;
     if (m_exchange.isAccepted())
@@ -143,14 +143,14 @@ const uint8_t* Request::sendAndFindReplyBytes(uint32_t offset, size_t size)
     if (send() != RM_STATUS_OK)
         return nullptr;
     const uint8_t* wire = readReplyPayloadFrom(offset).take(size);
-    failUnless(wire, RM_STATUS_ERROR_BAD_DATA);
+    markFailedUnless(wire, RM_STATUS_ERROR_BAD_DATA);
     return wire;
 }
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
     // If `to` is null, the request has failed. Then sendAndFindReplyBytes() sends nothing, and returns null.
-    failUnless(to);
+    markFailedUnless(to);
     if (const uint8_t* wire = sendAndFindReplyBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
@@ -160,7 +160,7 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
-    failUnless(to);
+    markFailedUnless(to);
     const uint8_t* wire = sendAndFindReplyBytes(offset, size);
     // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
@@ -171,16 +171,17 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 RM_STATUS Request::readStatus(uint32_t offset)
 {
     RM_STATUS reportedStatus = RM_STATUS_OK;
-    readWord(offset, &reportedStatus);
-    // If readWord() has failed, failUnless() changes nothing, and status() returns the failure of readWord().
-    return failUnless(reportedStatus == RM_STATUS_OK, reportedStatus).status();
+    readImageWord(offset, &reportedStatus);
+    // If readImageWord() has failed, markFailedUnless() changes nothing, and status() returns the failure of
+    // readImageWord().
+    return markFailedUnless(reportedStatus == RM_STATUS_OK, reportedStatus).status();
 }
 
 const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
     // If the caller's list is too small, some agents send only the number of entries, at another offset. Then `count`
-    // becomes this number, and the request has failed. After each failure, readWord() below does nothing, and returns
-    // the same failure.
+    // becomes this number, and the request has failed. After each failure, readImageWord() below does nothing, and
+    // returns the same failure.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
         ByteReader reply = readReplyPayloadFrom(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();
@@ -190,7 +191,7 @@ const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entry
             m_status = RM_STATUS_ERROR_BAD_DATA;
     }
     uint32_t replyCount = 0;
-    if (readWord(offsets.count, &replyCount) != RM_STATUS_OK)
+    if (readImageWord(offsets.count, &replyCount) != RM_STATUS_OK)
         return nullptr;
     if (replyCount > count) {
         count = replyCount;
@@ -198,7 +199,7 @@ const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entry
         return nullptr;
     }
     // Check the count before the multiplication below, which could overflow.
-    failUnless(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
+    markFailedUnless(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
     // A reply without entries can end directly after the count. Then sendAndFindReplyBytes() would fail for the offset
     // of the entries.
     const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;

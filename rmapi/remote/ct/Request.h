@@ -157,19 +157,19 @@ inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Reco
 };
 // Converts the fields that SENT_FIELDS() lists for the record (see RecordFields.h).
 inline constexpr auto convertByFields = []<typename Record>(Record* to, const Record* from) {
-    convertRecord(to, from);
+    convertRecordByteOrder(to, from);
 };
 // Reverses the bytes of each 32-bit word, even if the word contains smaller fields.
 inline constexpr auto convertByWords = []<typename Record>(Record* to, const Record* from) {
     static_assert(sizeof(Record) % sizeof(uint32_t) == 0);
-    static constexpr RecordField WORDS[] = {fieldsAt<uint32_t>(0, sizeof(Record))};
-    convertFields(to, from, WORDS);
+    static constexpr RecordField WORDS[] = {makeNumbersField<uint32_t>(0, sizeof(Record))};
+    convertFieldsByteOrder(to, from, WORDS);
 };
 
 // Returns how many bytes a reply must have for this number of records. Agents can leave out unused bytes at the end of
 // a reply. So only the first wireSize bytes of the last record must be in the reply.
 template <typename Record>
-constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
+constexpr size_t getMinLengthOfRecords(size_t count, size_t wireSize)
 {
     return count ? (count - 1) * sizeof(Record) + wireSize : 0;
 }
@@ -183,7 +183,7 @@ public:
     Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
 
     // If the condition is false, the request fails with this status. A request that has failed is not sent any more.
-    Request& failUnless(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
+    Request& markFailedUnless(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
     RM_STATUS status() const { return m_status; }  // the first failure so far, or RM_STATUS_OK
 
     // ---- Write the fields
@@ -203,7 +203,7 @@ public:
     template <typename Record, typename Convert>
     Request& writeRecord(uint32_t offset, const Record* from, Convert convert)
     {
-        if (failUnless(from).status())
+        if (markFailedUnless(from).status())
             return *this;
         Record wire;
         memset(static_cast<void*>(&wire), 0, sizeof wire);  // also clears the gaps between the members
@@ -239,10 +239,10 @@ public:
     RM_STATUS readStatus(uint32_t offset);
 
     template <typename Number>
-    RM_STATUS readWord(uint32_t offset, Number* to)
+    RM_STATUS readImageWord(uint32_t offset, Number* to)
     {
         uint32_t value = 0;
-        if (failUnless(to).readWords(offset, &value, 1) == RM_STATUS_OK)
+        if (markFailedUnless(to).readWords(offset, &value, 1) == RM_STATUS_OK)
             *to = Number(value);
         return m_status;
     }
@@ -252,7 +252,7 @@ public:
     template <typename Record, typename Convert>
     RM_STATUS readRecord(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = failUnless(to).sendAndFindReplyBytes(offset, wireSize)) {
+        if (const uint8_t* wire = markFailedUnless(to).sendAndFindReplyBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
@@ -267,7 +267,7 @@ public:
     RM_STATUS readList(const ListOffsets& offsets, Entry* entries, Count* count, Convert convert)
     {
         if (!count)
-            return failUnless(false).status();
+            return markFailedUnless(false).status();
         uint32_t entryCount = uint32_t(*count);
         if (const uint8_t* wire = sendAndFindList(offsets, sizeof(Entry), entryCount))
             convertEntries(wire, entries, entryCount, convert);
@@ -307,7 +307,7 @@ private:
     // Afterwards, it is the number of entries in the reply.
     const uint8_t* sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
     RM_STATUS sendAndEvaluateReply();
-    RM_STATUS evaluateReply() const;
+    RM_STATUS getAndTraceReplyStatus() const;
     template <typename... Numbers>
     void traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const;
 

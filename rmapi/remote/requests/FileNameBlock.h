@@ -9,14 +9,14 @@
 constexpr uint32_t NAME_HEADER_SIZE = 32;
 
 // Returns the size of the block in which writeFileName() writes the name.
-inline size_t getNameBlockSize(const std::string& name)
+inline size_t getFileNameBlockSize(const std::string& name)
 {
     return NAME_HEADER_SIZE + name.size() + 1;
 }
 
 inline void writeFileName(ByteWriter& payload, const std::string& name)
 {
-    payload.u32be(uint32_t(getNameBlockSize(name)));
+    payload.u32be(uint32_t(getFileNameBlockSize(name)));
     payload.zeros(NAME_HEADER_SIZE - sizeof(uint32_t));
     payload.bytes(name.c_str(), name.size() + 1);
 }

@@ -46,7 +46,7 @@ struct BlockRequest {
 }  // namespace
 
 // Returns the status of a reply. Also writes a trace line if the agent does not support the request.
-static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
+static RM_STATUS getDiscoveryReplyStatus(const CtExchange& exchange)
 {
     if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
         return rule::getExplanationAsStatus(exchange);
@@ -68,7 +68,7 @@ static constexpr BlockRequest PORT_BLOCK = {
 static constexpr BlockRequest DISCOVERY_BLOCK = {
     .traceName = "RRM_GetDiscoveryAttributes",
     .opcode = DISCOVERY_ATTRIBUTES,
-    .checkReply = checkDiscoveryReply,
+    .checkReply = getDiscoveryReplyStatus,
     .reportsWhyNoReplyArrived = false,
     .copiesBlockOfHotAdapter = true,
 };
@@ -92,7 +92,7 @@ static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBloc
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
         return RM_STATUS_ERROR_BAD_DATA;
-    const RM_STATUS status = exchange.copyData(CT_GS3_REPLY_DATA, block, size);
+    const RM_STATUS status = exchange.copyReplyData(CT_GS3_REPLY_DATA, block, size);
     if (status == RM_STATUS_OK)
         swapAttrBlock(block, *size, SWAP_RECEIVED);
     return status;
@@ -190,7 +190,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
-    exchange.writePayloadFrom(0).raw(port);
+    exchange.writePayloadAt(0).raw(port);
     constexpr HBA_NAME NO_HOST = {};  // issue() writes the trace lines, and then fails because this is no host
     return exchange.issue(NO_HOST, port);
 }

@@ -29,7 +29,7 @@ RM_STATUS readBootParams(const Version& version, HBA_NAME host, HBA_NAME port, v
                          const char* callerName)
 {
     Request request(version.readFormat, host, port, callerName);
-    request.failUnless(params).writeWord(SELECTOR, type);
+    request.markFailedUnless(params).writeWord(SELECTOR, type);
     if (const uint8_t* wire = request.sendAndFindReplyBytes(RECORD, getBootRecordSize(type, version.isSecond)))
         version.convert(params, wire, type, isLittleEndianHost());
     return request.status();
@@ -43,7 +43,7 @@ RM_STATUS writeBootParams(const Version& version, HBA_NAME host, HBA_NAME port, 
     Request request(version.writeFormat.withSize(HEAD_SIZE + size), host, port, callerName);
     // If there is no record, or if its type is unknown, the request fails, and `wire` is not sent.
     const bool isConverted = params && version.convert(wire, params, type, isLittleEndianHost()) == RM_STATUS_OK;
-    return request.failUnless(isConverted).writeWord(SELECTOR, type).writeBytes(RECORD, wire, size).send();
+    return request.markFailedUnless(isConverted).writeWord(SELECTOR, type).writeBytes(RECORD, wire, size).send();
 }
 
 }  // namespace

@@ -58,13 +58,13 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 
 // Returns the status of a reply. If the agent does not support the request, this is always
 // RM_STATUS_ERROR_NOT_SUPPORTED. For all other refusals, the vendor byte of the header contains the error code.
-static RM_STATUS checkDcbReply(const CtExchange& exchange)
+static RM_STATUS getDcbReplyStatus(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::getVendorByteAsStatus(exchange);
 }
 
-constexpr RequestStyle DCB = {.rule = checkDcbReply};
+constexpr RequestStyle DCB = {.rule = getDcbReplyStatus};
 constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT_RECORD_OFFSET = 20, RECEIVED_RECORD_OFFSET = 4;  // offsets in the payload
 
@@ -88,7 +88,7 @@ RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS
 {
     Request request(GET_ADDITIONAL, host, port);
     if (const uint8_t* wire =
-            request.failUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
+            request.markFailedUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -100,8 +100,8 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
-    if (const uint8_t* received =
-            request.failUnless(info).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+    if (const uint8_t* received = request.markFailedUnless(info).sendAndFindReplyBytes(
+            RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).remaining()),
                     wire);
@@ -116,7 +116,10 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
     uint8_t wire[ETS_SIZE] = {};
     if (groups)
         PackEtsPg(groups, wire);
-    return Request(SET_ETS, host, port).failUnless(groups).writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire).send();
+    return Request(SET_ETS, host, port)
+        .markFailedUnless(groups)
+        .writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire)
+        .send();
 }
 
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
@@ -124,7 +127,8 @@ RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS*
     Request request(GET_FIP, host, port);
     // The packed fields are shorter than the struct. But agents send unused bytes after the fields, so that a complete
     // reply always has at least the size of the struct.
-    if (const uint8_t* wire = request.failUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
+    if (const uint8_t* wire =
+            request.markFailedUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -135,7 +139,10 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     uint8_t wire[FIP_SIZE] = {};
     if (params)
         PackFCoEFIPParams(params, wire);
-    return Request(SET_FIP, host, port).failUnless(params).writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire).send();
+    return Request(SET_FIP, host, port)
+        .markFailedUnless(params)
+        .writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire)
+        .send();
 }
 
 // Lists the FCoE forwarders (FCFs) that the chip has found.
@@ -145,11 +152,11 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
     const uint32_t capacity = list ? list->count : 0;
     Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(capacity, MAX_ENTRIES) * FCF_SIZE),
                     host, port);
-    // readWord() sends the request, and reads the number of forwarders from the reply.
+    // readImageWord() sends the request, and reads the number of forwarders from the reply.
     uint32_t count = 0;
-    if (const RM_STATUS failed = request.failUnless(list && capacity <= MAX_ENTRIES)
+    if (const RM_STATUS failed = request.markFailedUnless(list && capacity <= MAX_ENTRIES)
                                      .writeWord(SENT_RECORD_OFFSET, capacity)
-                                     .readWord(RECEIVED_RECORD_OFFSET, &count))
+                                     .readImageWord(RECEIVED_RECORD_OFFSET, &count))
         return failed;
     if (count > capacity) {
         list->count = count;

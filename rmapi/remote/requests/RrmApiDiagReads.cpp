@@ -42,7 +42,7 @@ RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTER
     return readPciRegisters(host, port, registers ? registers->words : nullptr, sizeof *registers);
 }
 
-static int32_t findPciExpressKind(const AttributeValues& adapter)
+static int32_t findPciExpressBusKind(const AttributeValues& adapter)
 {
     constexpr int32_t UNKNOWN_KIND = 0;
     // Usually, the device ID determines the type of PCI Express. These two models are exceptions.
@@ -81,7 +81,7 @@ static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     uint32_t isSupported = 0;
     const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_PCIREGS, &isSupported);
     if (status == RM_STATUS_OK && isSupported == 1)
-        kind = findPciExpressKind(adapter);
+        kind = findPciExpressBusKind(adapter);
     return status;
 }
 
@@ -117,7 +117,7 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
 // Sends the request, and reads a list from the reply. Returns `tooManyStatus` if the reply contains more entries than
 // the record has space for.
 template <typename List, typename Convert>
-static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooManyStatus, Convert convert)
+static RM_STATUS sendAndReadList(Request&& request, List* list, RM_STATUS tooManyStatus, Convert convert)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -134,7 +134,7 @@ static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooMan
 RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     constexpr RM_STATUS STATUS_IF_TOO_MANY_ENTRIES = RM_STATUS_ERROR;
-    return readCountedList(Request(LOAD_LIST, host, port), list, STATUS_IF_TOO_MANY_ENTRIES, convertByFields);
+    return sendAndReadList(Request(LOAD_LIST, host, port), list, STATUS_IF_TOO_MANY_ENTRIES, convertByFields);
 }
 
 // Each entry of the loop map has several fields of one byte. But agents send it as one 32-bit number, so its bytes
@@ -142,7 +142,7 @@ RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLI
 RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
     constexpr RM_STATUS STATUS_IF_TOO_MANY_ENTRIES = RM_STATUS_ERROR_BAD_DATA;
-    return readCountedList(Request(LOOP_MAP, host, port), map, STATUS_IF_TOO_MANY_ENTRIES, convertByWords);
+    return sendAndReadList(Request(LOOP_MAP, host, port), map, STATUS_IF_TOO_MANY_ENTRIES, convertByWords);
 }
 
 RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
@@ -173,5 +173,5 @@ RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, 
 // Reads whether the beacon of the port is on.
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return Request(BEACON_STATE, host, port).readWord(FIRST_FIELD, state);
+    return Request(BEACON_STATE, host, port).readImageWord(FIRST_FIELD, state);
 }

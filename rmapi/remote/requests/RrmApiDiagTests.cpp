@@ -65,7 +65,7 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
         .writeName(DESTINATION + laneFieldSize, test.destination)
         .writeWord(INFINITE + laneFieldSize, toWireBoolean(test.infinite))
         .writeBytes(PATTERN + laneFieldSize, pattern, sizeof pattern)
-        .readWord(RECEIVED_HANDLE, handle);
+        .readImageWord(RECEIVED_HANDLE, handle);
 }
 
 // The kinds of loopback tests. The index is a value of RM_DIAG_LB_TYPE.
@@ -233,7 +233,7 @@ namespace {
 
 // Returns the status of a reply with the results of a test. An agent that is busy says so in the reason of the header.
 // For all other refusals, the vendor byte of the header contains the error code.
-RM_STATUS checkResultsReply(const CtExchange& exchange)
+RM_STATUS getTestResultsReplyStatus(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
                                                                         : exchange.getStatusFromVendorByte();
@@ -243,13 +243,13 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // pollResults() gives up after 5 timeouts, or after 10 failed connections. If this member is true, each timeout
-    // also counts as a failed connection. This is so only for the results of a trace route.
+    // readTestResultsWithRetries() gives up after 5 timeouts, or after 10 failed connections. If this member is true,
+    // each timeout also counts as a failed connection. This is so only for the results of a trace route.
     bool countsTimeoutsAsConnectionFailures = false;
 };
 
-constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
-constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
+constexpr RequestStyle QUERY = {.rule = getTestResultsReplyStatus, .traceFormats = {.entry = nullptr}};
+constexpr RequestStyle DPORT_QUERY = {.rule = getTestResultsReplyStatus,
                                       .traceFormats = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
 
 constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};
@@ -261,8 +261,8 @@ constexpr ResultsRequest ROUTE_RESULTS = {
 // request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
 // of the reply, beginning at its first field. It returns false if the results are incomplete.
 template <typename Decode>
-RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
-                      const char* callerName = __builtin_FUNCTION())
+RM_STATUS readTestResultsWithRetries(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle,
+                                     Decode decode, const char* callerName = __builtin_FUNCTION())
 {
     constexpr int MAX_TIMEOUTS = 5, MAX_CONNECTION_FAILURES = 10;
     constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
@@ -302,11 +302,11 @@ RM_STATUS RRM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_d
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return pollResults(RESULTS, host, port, handle, [&](ByteReader reply) {
+    return readTestResultsWithRetries(RESULTS, host, port, handle, [&](ByteReader reply) {
         const auto wire = reply.raw<rm_diag_results>();
         if (!reply.ok())
             return false;
-        convertRecord(results, &wire);
+        convertRecordByteOrder(results, &wire);
         // For this test, AddlErrInfo is not a number, but four bytes: one for each wire pair of the cable. So the order
         // of its bytes must not be converted.
         if (results->DiagTest == RM_DIAG_TEST_TDR)
@@ -319,12 +319,12 @@ RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle,
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return pollResults(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
+    return readTestResultsWithRetries(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
         reply.skip(sizeof(uint32_t));  // an unused word
         auto record = reply.raw<_RM_DIAG_RESULTS_DPORT>();
         if (!reply.ok())
             return false;
-        convertRecord(&record, &record);
+        convertRecordByteOrder(&record, &record);
         // Copies only the fields that have a meaning in the results of this test.
         copyDPortResults(results, &record);
         return true;
@@ -337,18 +337,18 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
 {
     if (!results || !route)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return pollResults(ROUTE_RESULTS, host, port, handle, [&](ByteReader reply) {
+    return readTestResultsWithRetries(ROUTE_RESULTS, host, port, handle, [&](ByteReader reply) {
         const auto wire = reply.raw<rm_diag_results>();
         const uint32_t reserved = reply.u32be();
         const uint32_t hops = std::min<uint32_t>(reply.u32be(), TRACE_MAX_HOPS);
         const uint8_t* hop = reply.take(hops * sizeof(RM_TraceHop));
         if (!reply.ok())
             return false;
-        convertRecord(results, &wire);
+        convertRecordByteOrder(results, &wire);
         route->reserved = reserved;
         route->HopCount = hops;
         for (size_t i = 0; i < hops; ++i)
-            convertFields(&route->hops[i], hop + i * sizeof(RM_TraceHop), SentFields<RM_TraceHop>::FIELDS);
+            convertFieldsByteOrder(&route->hops[i], hop + i * sizeof(RM_TraceHop), SentFields<RM_TraceHop>::FIELDS);
         return true;
     });
 }

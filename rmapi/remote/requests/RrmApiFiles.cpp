@@ -82,11 +82,11 @@ bool LocalFile::read(std::string& part, size_t size)
 enum FragmentFlags : uint32_t { FRAGMENT = 0x1, LAST_FRAGMENT = 0x2 };
 
 // Sends one request of a file transfer. Returns the status that the agent reports.
-static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_NAME host, HBA_NAME port)
+static RM_STATUS sendFileTransferRequest(CtExchange& exchange, const char* traceName, HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t PORT = 24;  // offset in the payload
     constexpr uint32_t TIMEOUT_SECONDS = 5;
-    exchange.writePayloadFrom(PORT).raw(port);
+    exchange.writePayloadAt(PORT).raw(port);
     const ExchangeTrace traces = {
         .name = traceName, .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL, .blanksAfterName = 1};
     if (RM_STATUS status = sendWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
@@ -98,10 +98,10 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
 static RM_STATUS sendFileName(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
     constexpr uint32_t NAME_BLOCK = 32;  // offset in the payload
-    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getNameBlockSize(name)),
+    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getFileNameBlockSize(name)),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    writeFileName(exchange.writePayloadFrom(NAME_BLOCK), name);
-    return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);
+    writeFileName(exchange.writePayloadAt(NAME_BLOCK), name);
+    return sendFileTransferRequest(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
 
 static constexpr uint32_t FRAGMENT_DATA = 32;  // offset in the payload
@@ -112,14 +112,14 @@ static RM_STATUS sendFileFragment(HBA_NAME host, HBA_NAME port, uint16_t number,
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
     CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     constexpr uint32_t FLAGS = 4, FRAGMENT_NUMBER = 8;  // offsets in the payload
-    exchange.writePayloadFrom(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
-    exchange.writePayloadFrom(FRAGMENT_NUMBER).u32be(number);
-    exchange.writePayloadFrom(FRAGMENT_DATA).bytes(data.data(), data.size());
+    exchange.writePayloadAt(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
+    exchange.writePayloadAt(FRAGMENT_NUMBER).u32be(number);
+    exchange.writePayloadAt(FRAGMENT_DATA).bytes(data.data(), data.size());
     trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: fragNum:%d. cSize=0x%08x=%08d. rdSize=0x%08x=%08d", number, size,
           int(size), uint32_t(data.size()), int(data.size()));
     if (isLast)
         trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: CCW_LAST_FRAG !!!!!");
-    return sendFilePart(exchange, "RRM_SendSoftwareResource(2)", host, port);
+    return sendFileTransferRequest(exchange, "RRM_SendSoftwareResource(2)", host, port);
 }
 
 static RM_STATUS sendFileContent(HBA_NAME host, HBA_NAME port, LocalFile& file)

@@ -16,7 +16,7 @@ enum : uint16_t {
 
 // Converts the vendor byte of a rejected download into a status. This function is only for downloads to the adapter
 // itself. For downloads to the FCoE chip, the vendor byte has other values.
-static RM_STATUS convertAdapterVendorByte(uint8_t vendorByte)
+static RM_STATUS convertVendorByteOfAdapterDownload(uint8_t vendorByte)
 {
     switch (vendorByte) {
         case ADAPTER_DOWNLOAD_FAILED:
@@ -37,7 +37,7 @@ static RM_STATUS convertAdapterVendorByte(uint8_t vendorByte)
 }
 
 // Returns the status of the reply to a download. `flags` are the flags of the request.
-static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
+static RM_STATUS getDownloadReplyStatus(const CtExchange& exchange, uint32_t flags)
 {
     constexpr uint8_t HAS_STATUS_WORD = 0x17;  // value of the vendor byte if the reply contains a status word
     if (exchange.isAccepted())
@@ -45,7 +45,7 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return convertAdapterVendorByte(exchange.vendorByte());
+        return convertVendorByteOfAdapterDownload(exchange.vendorByte());
     const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
     return exchange.checkAccepted(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
 }
@@ -58,12 +58,12 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
 
     trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, flags);
     const std::string name = resource;
-    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getNameBlockSize(name)),
+    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getFileNameBlockSize(name)),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     if (flags & DOWNLOAD_WITH_OPTION)
-        exchange.addOptions(PREAMBLE_OPTION);
+        exchange.addHeaderOptions(PREAMBLE_OPTION);
     exchange.writePortAndHost(host, port, flags);  // the flags are sent in the parameter word before the port
-    writeFileName(exchange.writePayloadFrom(NAME_BLOCK), name);
+    writeFileName(exchange.writePayloadAt(NAME_BLOCK), name);
 
     constexpr ExchangeTrace TRACES = {
         .name = "RRM_DownloadFirmware", .flagsBefore = TRACE_ADAPTER, .flagsAfter = TRACE_ADAPTER};
@@ -73,7 +73,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
     }
-    return checkDownloadReply(exchange, flags);
+    return getDownloadReplyStatus(exchange, flags);
 }
 
 // Logs why the agent has rejected RRM_DiagDownloadFirmware().
@@ -99,7 +99,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + ZEROS_AFTER_NAME),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
-    ByteWriter& payload = exchange.writePayloadFrom(FLAGS);
+    ByteWriter& payload = exchange.writePayloadAt(FLAGS);
     payload.u32be(flags);
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
@@ -121,7 +121,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
 
 // Returns the status of the reply to RRM_UpgradeFirmware(). The vendor byte of a refusal says which error has occurred
 // in the communication with the adapter.
-static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
+static RM_STATUS getFirmwareUpgradeReplyStatus(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return exchange.checkAccepted(CT_NO_ERROR_CODE);
@@ -140,7 +140,7 @@ static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 // Sends an older form of the request for a firmware download (see RrmApiFirmware.h).
 RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* name, uint32_t flag)
 {
-    constexpr RequestFormat UPGRADE = {.style = {.rule = checkUpgradeReply},
+    constexpr RequestFormat UPGRADE = {.style = {.rule = getFirmwareUpgradeReplyStatus},
                                        .opcode = 0x126,
                                        .nameOffsets = {.port = 16, .host = 24},
                                        .timeoutSeconds = 60};

@@ -32,7 +32,8 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     Request request(TRUNK_INFO, host, port);
     RM_TRUNK_INFO received{};
     // readWords() sends the request, and reads the numbers before the link map.
-    if (const RM_STATUS failed = request.failUnless(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
+    if (const RM_STATUS failed =
+            request.markFailedUnless(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
         return failed;
     if (received.portCount > TRUNK_MAX_LINKS || received.trunkCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -54,7 +55,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
 RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
     constexpr uint32_t ID = 8;  // offset in the payload
-    return Request(FLASH_PART, host, port).readWord(ID, id);
+    return Request(FLASH_PART, host, port).readImageWord(ID, id);
 }
 
 // ---- Transceivers
@@ -63,7 +64,7 @@ RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 // of the page in the record. The numbers occupy the bytes from `begin` to `end` of the page.
 constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t end)
 {
-    return fieldsAt<uint16_t>(pageOffset + begin, pageOffset + end);
+    return makeNumbersField<uint16_t>(pageOffset + begin, pageOffset + end);
 }
 
 // Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyTransceiverData()
@@ -71,7 +72,7 @@ constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t en
 SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
             make16BitFields(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
             make16BitFields(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2), FIELD(summary.Wavelength),
-            fieldsAt<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
+            makeNumbersField<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
 
 // Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
@@ -83,14 +84,14 @@ static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capaci
                                         uint32_t& recordLength)
 {
     constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
-    if (const RM_STATUS failed = request.failUnless(capacity).status())
+    if (const RM_STATUS failed = request.markFailedUnless(capacity).status())
         return failed;
     if (const RM_STATUS failed = request.writeWord(BUFFER_SIZE, *capacity).send())
         return failed;
     const uint32_t size = request.exchange().replyLength();
     recordLength = request.readReplyPayloadFrom(RECORD_LENGTH).u32be();
     const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && recordLength <= sizeof(RM_SFF_DATA);
-    return request.failUnless(isPossible && recordLength <= *capacity, RM_STATUS_ERROR).status();
+    return request.markFailedUnless(isPossible && recordLength <= *capacity, RM_STATUS_ERROR).status();
 }
 
 // Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
@@ -100,7 +101,7 @@ static void copyTransceiverData(const uint8_t* wire, uint32_t length, RM_SFF_DAT
     length -= length % sizeof(uint32_t);
     RM_SFF_DATA record{};
     memcpy(&record, wire, length);
-    convertRecord(&record, &record);
+    convertRecordByteOrder(&record, &record);
     // If a text fills its whole field, it has no NUL at its end. So replace its last character with a NUL.
     RM_SFF_SUMMARY& summary = record.summary;
     for (char* end : {std::end(summary.VendorName), std::end(summary.VendorPN), std::end(summary.VendorRev),
@@ -116,7 +117,7 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     Request request(TRANSCEIVER, host, port);
     uint32_t length = 0;
     if (const RM_STATUS failed =
-            sendAndGetRecordLength(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
+            sendAndGetRecordLength(request.markFailedUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.sendAndFindReplyBytes(RECORD, length))
         copyTransceiverData(wire, length, data);
@@ -131,7 +132,8 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
     uint32_t recordLength = 0;
-    if (const RM_STATUS failed = sendAndGetRecordLength(request.failUnless(data), size, MIN_REPLY_LENGTH, recordLength))
+    if (const RM_STATUS failed =
+            sendAndGetRecordLength(request.markFailedUnless(data), size, MIN_REPLY_LENGTH, recordLength))
         return failed;
     // Each record occupies RECORD_SIZE bytes of the reply, but only its first recordLength bytes contain data. The
     // reply can end after the data of the last record. So round up to find the number of records.
@@ -140,7 +142,8 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire = request.sendAndFindReplyBytes(RECORDS, sizeOfRecords<RM_SFF_DATA>(lanes, recordLength));
+    const uint8_t* wire =
+        request.sendAndFindReplyBytes(RECORDS, getMinLengthOfRecords<RM_SFF_DATA>(lanes, recordLength));
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);

@@ -4,13 +4,13 @@
 
 // Returns the status of a reply to any of the requests below, which read or change the names (WWPN and WWNN) of a port.
 // The explanation byte contains an error code only if the reason in the header is CT_REASON_VENDOR.
-static RM_STATUS checkNamesReply(const CtExchange& exchange)
+static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
                                                  : rule::checkAccepted(exchange);
 }
 
-constexpr RequestStyle NAMES = {.rule = checkNamesReply, .noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
@@ -31,7 +31,7 @@ static RM_STATUS sendAndReadWwnStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.send() == RM_STATUS_OK)
-        return request.failUnless(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
+        return request.markFailedUnless(status, RM_STATUS_ERROR).readImageWord(NAMES_STATUS, status);
     ByteReader reply = request.readReplyPayloadFrom(NAMES_STATUS);
     const RM_WWN_STATUS received = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
@@ -46,7 +46,7 @@ RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabilit
     // Send the request before checking the pointer: if the request fails and the pointer is null, the caller must get
     // the status of the request.
     request.send();
-    return request.failUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
+    return request.markFailedUnless(capability, RM_STATUS_ERROR).readImageWord(FIRST_FIELD, capability);
 }
 
 // Reads one pair of names of a port, a WWPN and a WWNN. `kind` is a value of RM_WwnReadKind. It selects the pair, for
@@ -60,7 +60,7 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     request.writeWord(KIND, kind).send();
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
-    request.failUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
+    request.markFailedUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
     // This call does not send the request again, but only reads the status from the reply.
     if (const RM_STATUS failed = sendAndReadWwnStatus(request, status))
         return failed;

@@ -12,7 +12,7 @@ constexpr PagedListFormat NODES = {
     .traceName = "RRM_GetAllNodeInfo",
 };
 
-static RM_STATUS readNodeList(const char* callerName, const PageRequest& request, RM_NodeInfo* list)
+static RM_STATUS readTargetList(const char* callerName, const PageRequest& request, RM_NodeInfo* list)
 {
     constexpr uint32_t ENTRY_SIZE = sizeof(RM_NodeInfoEntry), HEADER_SIZE = sizeof(RM_NodeInfo);
     trace(TRACE_DETAIL, "%s: pNodeInfo->NumberOfEntries=%08x, RM_NODEINFOENTRY=%08x, nReqLength=%08x", callerName,
@@ -23,11 +23,11 @@ static RM_STATUS readNodeList(const char* callerName, const PageRequest& request
 // Lists the SCSI targets that a port has found.
 RM_STATUS RRM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return readNodeList(__func__, {host, port}, list);
+    return readTargetList(__func__, {host, port}, list);
 }
 
 // Like RRM_GetAllNodeInfo(), but targetKind selects SCSI targets (1), NVMe targets (2) or both (3).
 RM_STATUS RRM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
-    return readNodeList(__func__, {.host = host, .port = port, .targetKind = uint8_t(targetKind)}, list);
+    return readTargetList(__func__, {.host = host, .port = port, .targetKind = uint8_t(targetKind)}, list);
 }

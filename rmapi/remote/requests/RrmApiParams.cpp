@@ -24,7 +24,7 @@ constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, f
 // list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too
 // small, and RM_STATUS_ERROR or RM_STATUS_ERROR_BAD_DATA if the reply contains no record.
 template <typename Record>
-static RM_STATUS findParamRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
+static RM_STATUS findDriverParamRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
     if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -54,7 +54,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_FwParam* received = nullptr;
-    if (const RM_STATUS failed = findParamRecords(exchange, received, count))
+    if (const RM_STATUS failed = findDriverParamRecords(exchange, received, count))
         return failed;
     SwapFwParams(params, received, int(*count));
     return RM_STATUS_OK;
@@ -64,7 +64,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
     constexpr uint32_t REQUEST_SIZE = 380, REPLY_SIZE = 116;
     CtExchange exchange(SET_FW_PARAM, REQUEST_SIZE, REPLY_SIZE);
-    ByteWriter& payload = exchange.writePayloadFrom(FIRST_FIELD);
+    ByteWriter& payload = exchange.writePayloadAt(FIRST_FIELD);
     payload.raw(port);
     payload.raw(host);
     // The record is sent in the byte order of this host, except for the value.
@@ -106,7 +106,8 @@ static bool isAuthenticationParam(const RM_DriverParam& param)
 }
 
 // Reads the driver parameters of one port or of the whole host; the opcode says which. Before the call, *count is the
-// capacity of `params`, which findParamRecords() compares with the reply. Afterwards, it is the number of parameters.
+// capacity of `params`, which findDriverParamRecords() compares with the reply. Afterwards, it is the number of
+// parameters.
 static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_NAME host, HBA_NAME port,
                                   RM_DriverParam* params, uint32_t* count)
 {
@@ -116,7 +117,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;
-    if (const RM_STATUS failed = findParamRecords(exchange, received, count))
+    if (const RM_STATUS failed = findDriverParamRecords(exchange, received, count))
         return failed;
     SwapDriverParams(params, received, int(*count));
     // Callers read and change the parameters for authentication with other functions (see RrmApiDhchap.h).

@@ -43,7 +43,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
     constexpr uint32_t ENABLE = 8;      // offset in the payload of the request
     constexpr uint32_t ACTIVATION = 8;  // offset in the payload of the reply
     // Only the lowest byte of `enable` is sent. This is sufficient for the valid values, 0 and 1.
-    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
+    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readImageWord(ACTIVATION, activation);
 }
 
 // Checks whether the agent of the host can be reached.
@@ -67,7 +67,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     constexpr uint32_t REQUEST_SIZE = 116, REPLY_SIZE = 124;
     constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload
     CtExchange exchange(STATUS, REQUEST_SIZE, REPLY_SIZE);
-    exchange.writePayloadFrom(VALUE_FOR_AGENT).u32be(valueForAgent);
+    exchange.writePayloadAt(VALUE_FOR_AGENT).u32be(valueForAgent);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.isRejected() ? exchange.checkAccepted(CT_NO_ERROR_CODE) : RM_STATUS_OK;

@@ -12,7 +12,7 @@ constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::checkAccepted}, 0x182}
 
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    return Request(DRIVER_TYPE, host, port).readWord(FIRST_FIELD, type);
+    return Request(DRIVER_TYPE, host, port).readImageWord(FIRST_FIELD, type);
 }
 
 RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
@@ -34,7 +34,7 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     uint32_t count = capacity;
     // Only hosts with an agent (HOST_OUT_OF_BAND) support this request.
     const RM_STATUS status = Request(LIST_PORT_NAMES, host, NO_PORT)
-                                 .failUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
+                                 .markFailedUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(PORT_NAMES, list->ports, &count, copyUnchanged);
     // A capacity of 0 is not valid for remote hosts (see RmStorage.h). Then the function fails if the host has ports,
     // and list->count remains 0.

@@ -35,7 +35,7 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
 // has reversed the bytes of each 32-bit word. So this function reverses them again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
-    const RM_STATUS status = request.failUnless(buffer && length).send();
+    const RM_STATUS status = request.markFailedUnless(buffer && length).send();
     if (!request.hasReply() || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT))
         return status;
     const CtExchange& exchange = request.exchange();

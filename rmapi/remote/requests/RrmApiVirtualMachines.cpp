@@ -12,12 +12,12 @@ static bool isListTooSmall(const CtExchange& exchange)
 }
 
 // Returns the status of a reply to a request for virtual machines.
-static RM_STATUS checkVirtualMachinesReply(const CtExchange& exchange)
+static RM_STATUS getVirtualMachinesReplyStatus(const CtExchange& exchange)
 {
     return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::getVendorByteOrError(exchange);
 }
 
-constexpr RequestStyle MACHINES = {.rule = checkVirtualMachinesReply};
+constexpr RequestStyle MACHINES = {.rule = getVirtualMachinesReplyStatus};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
@@ -38,7 +38,7 @@ constexpr uint32_t ARGUMENT = 16;  // offset in the payload of requests: a name,
 
 // Overwrites the rest of a field after its text with NULs. If the text fills the whole field, its last character is
 // replaced with a NUL.
-static void clearAfterText(std::span<wchar_t> field)
+static void clearFieldAfterText(std::span<wchar_t> field)
 {
     std::fill(std::find(field.begin(), field.end() - 1, 0), field.end(), 0);
 }
@@ -48,39 +48,39 @@ static void convertHostInfoToHostOrder(RM_VM_HOST_INFO* to, const RM_VM_HOST_INF
     *to = *wire;
     to->number = byteSwap(wire->number);
     for (auto& text : to->texts)
-        clearAfterText(text);
+        clearFieldAfterText(text);
 }
 
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
     return Request(GET_HOST, host, port)
-        .failUnless(info, NULL_BUFFER)
+        .markFailedUnless(info, NULL_BUFFER)
         .readRecord(RECORD, info, convertHostInfoToHostOrder);
 }
 
-static void convertMachineInfoToHostOrder(RM_VM_INFO* to, const RM_VM_INFO* wire)
+static void convertVirtualMachineInfoToHostOrder(RM_VM_INFO* to, const RM_VM_INFO* wire)
 {
     *to = *wire;
     convertHostInfoToHostOrder(&to->host, &wire->host);
     for (uint32_t* number : {&to->number, &to->memory, &to->state})
         *number = byteSwap(*number);
-    clearAfterText(to->name);
-    clearAfterText(to->guestOs);
+    clearFieldAfterText(to->name);
+    clearFieldAfterText(to->guestOs);
 }
 
 RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info)
 {
     Request request(GET_MACHINE, host, port);
-    if (const RM_STATUS failed = request.failUnless(identifier && info, NULL_BUFFER).status())
+    if (const RM_STATUS failed = request.markFailedUnless(identifier && info, NULL_BUFFER).status())
         return failed;
     // The pointer may not be aligned, because some callers pass a text of bytes in place of a wide text.
     const auto* bytes = reinterpret_cast<const uint8_t*>(identifier);
     size_t size = 0;
     while (size < sizeof(RM_VM_ID) && loadLe<wchar_t>(bytes + size) != 0)
         size += sizeof(wchar_t);
-    return request.failUnless(size < sizeof(RM_VM_ID))
+    return request.markFailedUnless(size < sizeof(RM_VM_ID))
         .writeBytes(ARGUMENT, bytes, size)
-        .readRecord(RECORD, info, convertMachineInfoToHostOrder);
+        .readRecord(RECORD, info, convertVirtualMachineInfoToHostOrder);
 }
 
 // ---- The list of virtual machines
@@ -103,16 +103,16 @@ static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
     const uint8_t* wire = request.sendAndFindReplyBytes(ENTRIES, limitedCount * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
-        clearAfterText(to[i].text);
+        clearFieldAfterText(to[i].text);
     }
     return wire;
 }
 
 // Sends the request, and stores the count from the reply in `receivedCount`. If the agent rejects the request because
 // the list is too small, the function sets list->count to the needed capacity.
-static RM_STATUS sendAndReadMachineCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
+static RM_STATUS sendAndReadVirtualMachineCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
 {
-    request.readWord(COUNT, &receivedCount);
+    request.readImageWord(COUNT, &receivedCount);
     if (request.status() == RM_STATUS_OK || !request.hasReply() || !isListTooSmall(request.exchange()))
         return request.status();
     const RM_STATUS failed = request.exchange().readNumber(CT_GS3_HEADER_SIZE + COUNT, &list->count);
@@ -130,7 +130,7 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 }
 
 // Adds the entries of one page to the list, and updates list->count.
-static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
+static RM_STATUS appendPageOfVirtualMachines(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
     // A page usually continues the list after its last entry. But if a page has only one entry, an agent can send the
     // index of this entry directly after the entry. (In a longer page, the second entry is at this offset.)
@@ -156,7 +156,7 @@ static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t ca
 }
 
 // Reads the list page by page. Each request contains the index of the first entry that is still missing.
-static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
+static RM_STATUS readVirtualMachinesInPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
     // In a count, PAGE_MARK is added to the number of entries to say that the list is sent in pages. The limit prevents
@@ -171,7 +171,7 @@ static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list
         const uint32_t missing = capacity - received;
         request.writeWord(ARGUMENT, missing + PAGE_MARK).writeWord(FIRST_INDEX, list->count);
         uint32_t countInReply = 0;
-        if (const RM_STATUS failed = sendAndReadMachineCount(request, list, countInReply))
+        if (const RM_STATUS failed = sendAndReadVirtualMachineCount(request, list, countInReply))
             return failed;
         // If the reply contains only a page, its count also includes PAGE_MARK.
         const bool isEmpty = countInReply == 0 || countInReply == PAGE_MARK;
@@ -181,7 +181,7 @@ static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list
         if (isWholeList)
             return copyWholeList(request, countInReply, capacity, list);
         const uint32_t countInPage = countInReply - PAGE_MARK;
-        if (const RM_STATUS failed = appendMachinePage(request, countInPage, capacity, list))
+        if (const RM_STATUS failed = appendPageOfVirtualMachines(request, countInPage, capacity, list))
             return failed;
         received += countInPage;
     }
@@ -197,10 +197,11 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
     // Only hosts with an agent can send pages. For all other hosts, the request below fails.
     const bool hasAgent = host.wwn[0] == HOST_OUT_OF_BAND;
     if (hasAgent && list->count > MAX_ENTRIES_IN_REPLY)
-        return readMachinePages(host, port, list, __func__);
+        return readVirtualMachinesInPages(host, port, list, __func__);
     Request request(LIST_MACHINES, host, port);
     uint32_t receivedCount = 0;
-    const RM_STATUS failed = sendAndReadMachineCount(request.writeWord(ARGUMENT, list->count), list, receivedCount);
+    const RM_STATUS failed =
+        sendAndReadVirtualMachineCount(request.writeWord(ARGUMENT, list->count), list, receivedCount);
     return failed ? failed : copyWholeList(request, receivedCount, list->count, list);
 }
 
@@ -212,7 +213,7 @@ SENT_FIELDS(RM_VM_NAME, FIELD(name), FIELD(text))
 RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine)
 {
     return Request(FIND_MACHINE, host, port)
-        .failUnless(key && machine, NULL_BUFFER)
+        .markFailedUnless(key && machine, NULL_BUFFER)
         .writeRecord(ARGUMENT, key, copyUnchanged)
         .readRecord(RECORD, machine, convertByFields);
 }
@@ -223,9 +224,9 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
 {
     constexpr size_t FIELD_SIZE = RM_VM_LONGEST_NAME + 1;
     Request request(LIST_VPORTS, host, port);
-    if (const RM_STATUS failed = request.failUnless(name && list, NULL_BUFFER).status())
+    if (const RM_STATUS failed = request.markFailedUnless(name && list, NULL_BUFFER).status())
         return failed;
-    request.failUnless(strnlen(name, FIELD_SIZE) < FIELD_SIZE).writeText(ARGUMENT, name, FIELD_SIZE).send();
+    request.markFailedUnless(strnlen(name, FIELD_SIZE) < FIELD_SIZE).writeText(ARGUMENT, name, FIELD_SIZE).send();
     // The reply contains the needed capacity. If the reply is too short, u32be() returns 0, and list->count must keep
     // its value.
     if (request.hasReply() && isListTooSmall(request.exchange()))

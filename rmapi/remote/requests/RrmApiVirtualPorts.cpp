@@ -43,7 +43,8 @@ constexpr uint32_t COUNT = 112;  // position of the count in a reply, from the b
 
 // Returns the status of a request that the agent has rejected, and writes a trace line. The position of the status in
 // the reply depends on the kind of request.
-static RM_STATUS readRejectedStatus(const CtExchange& exchange, const char* callerName, uint32_t statusPosition)
+static RM_STATUS readStatusOfRejectedRequest(const CtExchange& exchange, const char* callerName,
+                                             uint32_t statusPosition)
 {
     const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     const RM_STATUS status =
@@ -61,7 +62,7 @@ static RM_STATUS checkListReply(const CtExchange& exchange, const char* callerNa
         return RM_STATUS_OK;
     if (exchange.reason() == CT_REASON_MORE_DATA)
         return readNeededCapacity(exchange, COUNT, count);
-    return readRejectedStatus(exchange, callerName, statusPosition);
+    return readStatusOfRejectedRequest(exchange, callerName, statusPosition);
 }
 
 // Sends the request. If the agent rejects the request, returns the status at this position of the reply.
@@ -69,7 +70,7 @@ static RM_STATUS sendAndReadStatus(Request& request, uint32_t statusPosition,
                                    const char* callerName = __builtin_FUNCTION())
 {
     const bool isRejected = request.send() != RM_STATUS_OK && request.hasReply();
-    return isRejected ? readRejectedStatus(request.exchange(), callerName, statusPosition) : request.status();
+    return isRejected ? readStatusOfRejectedRequest(request.exchange(), callerName, statusPosition) : request.status();
 }
 
 constexpr RequestStyle VPORTS = {.rule = rule::checkAccepted, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
@@ -89,7 +90,7 @@ constexpr RequestFormat GET_READINESS    = {VPORTS, 0x1DE};
 // The byte order of all numbers is converted, except for driverValue2. Agents send this number without converting it.
 SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELD_RANGE(version, wwnn), FIELD(name), FIELD_RANGE(reserved1, fcId),
             FIELD_RANGE(state, driverByte2), FIELD(driverValue), FIELD(reserved2),
-            fieldsAt<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
+            makeNumbersField<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
             FIELD(reserved3))
 
 // Writes the record into the request at this offset, sends the request, and replaces *attributes with the record in the
@@ -99,7 +100,7 @@ static RM_STATUS sendAndReceivePortAttributes(Request& request, uint32_t offset,
 {
     constexpr uint32_t STATUS = 456;                // position in the reply, from the beginning of its header
     constexpr uint32_t RECEIVED_RECORD_OFFSET = 8;  // offset in the payload
-    request.failUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
+    request.markFailedUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);
@@ -112,7 +113,7 @@ static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, H
 {
     constexpr uint32_t RECORD = 24, NAME = 368;  // offsets in the payload
     Request request(format, host, port, callerName);
-    request.failUnless(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
+    request.markFailedUnless(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
     return sendAndReceivePortAttributes(request, RECORD, attributes, callerName);
 }
 
@@ -152,7 +153,7 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     constexpr uint32_t STATUS = 128;         // position in the reply, from the beginning of its header
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(GET_NEXT_NAMES, host, port);
-    if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
+    if (const RM_STATUS failed = sendAndReadStatus(request.markFailedUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
     // Read the WWNN first, because it follows the WWPN in the reply. If the reply is too short, the function then fails
     // before it has changed *wwpn.
@@ -167,11 +168,12 @@ RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, i
     constexpr uint32_t STATUS = 120;                   // position in the reply, from the beginning of its header
     constexpr uint32_t READINESS = 8, SUPPORTED = 12;  // offsets in the payload
     Request request(GET_READINESS, host, port);
-    if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(readiness && supported, NULL_BUFFER), STATUS))
+    if (const RM_STATUS failed =
+            sendAndReadStatus(request.markFailedUnless(readiness && supported, NULL_BUFFER), STATUS))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", __func__);
-    request.readWord(SUPPORTED, supported);
-    return request.readWord(READINESS, readiness);
+    request.readImageWord(SUPPORTED, supported);
+    return request.readImageWord(READINESS, readiness);
 }
 
 RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
@@ -184,7 +186,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     const uint32_t capacity = list->count;
     CtExchange exchange(VIRTUAL_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.writePortAndHost(host, port);
-    exchange.writePayloadFrom(CAPACITY).u32be(capacity);
+    exchange.writePayloadAt(CAPACITY).u32be(capacity);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS failed = checkListReply(exchange, __func__, STATUS, &list->count))
@@ -205,7 +207,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 // ---- The targets of a virtual port
 
 // Converts a target in place from network order to host order.
-static void convertTargetToHostOrder(RM_FcpScsiEntry& target)
+static void convertTargetToHostByteOrder(RM_FcpScsiEntry& target)
 {
     for (uint32_t* number : {&target.ScsiBusNumber, &target.ScsiTargetNumber, &target.ScsiOSLun, &target.padding,
                              &target.FcId, &target.padding2})
@@ -227,9 +229,9 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
     CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
-    exchange.writePayloadFrom(VIRTUAL_PORT).raw(virtualPort);
-    exchange.writePayloadFrom(CAPACITY).u32be(capacity);
-    exchange.writePayloadFrom(FIRST_INDEX).u32be(list->count);
+    exchange.writePayloadAt(VIRTUAL_PORT).raw(virtualPort);
+    exchange.writePayloadAt(CAPACITY).u32be(capacity);
+    exchange.writePayloadAt(FIRST_INDEX).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", CALLER_NAME, CT_REPLY_SIZE, list->count);
     const RM_STATUS failed = exchange.issue(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, failed,
@@ -253,7 +255,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
           CALLER_NAME, exchange.replyLength(), copied * sizeof(RM_FcpScsiEntry), count);
     RM_FcpScsiEntry* end = list->entries + list->count;
     memcpy(end, entries, copied * sizeof *end);
-    std::for_each_n(end, copied, convertTargetToHostOrder);
+    std::for_each_n(end, copied, convertTargetToHostByteOrder);
     list->count += copied;
     // An empty page ends the list, even if it announces further pages. Otherwise, an agent that sends only such pages
     // would keep RRM_VPListTargets() in an endless loop.
@@ -290,7 +292,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     const auto replySize = uint32_t(std::min<size_t>(neededReplySize, CT_REPLY_SIZE));
     CtExchange exchange(VIRTUAL_FUNCTIONS, REQUEST_SIZE, replySize, CT_GS4);
     exchange.writePortAndHost(host, function);
-    exchange.writePayloadFrom(CAPACITY).u32be(list->count);
+    exchange.writePayloadAt(CAPACITY).u32be(list->count);
     if (const RM_STATUS failed = exchange.issue(host, function))
         return failed;
     const RM_STATUS status = exchange.getStatusFromStatusWord();

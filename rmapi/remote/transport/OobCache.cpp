@@ -29,7 +29,7 @@ public:
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
-    int stopClientAndClear();
+    int stopClientAndClearConnections();
 
     int setFlags(int flags);
 
@@ -60,10 +60,10 @@ private:
     static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
     bool keepsIdleConnectionsOpen() const { return m_flags & OOB_CACHE_KEEP_OPEN; }
-    // reserveIdleConnection() and shareConnection() return null if there is no suitable connection.
+    // reserveIdleConnection() and reserveSharedConnection() return null if there is no suitable connection.
     Entry* reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort);
-    Entry* shareConnection(const RM_IP_INFO& peer, uint16_t localPort);
-    Entry& addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry* reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry& addPendingConnection(const RM_IP_INFO& peer, uint16_t localPort);
 
     int connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort);
     // Closes the connection that has been idle for the longest time. Considers only connections for which mayClose()
@@ -140,10 +140,10 @@ int ConnectionCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t loc
     }
     Entry* entry = isRetry ? nullptr : reserveIdleConnection(peer, localPort);
     if (!entry && !isRetry)
-        entry = shareConnection(peer, localPort);
+        entry = reserveSharedConnection(peer, localPort);
     const bool isNew = !entry;
     if (isNew)
-        entry = &addPendingEntry(peer, localPort);
+        entry = &addPendingConnection(peer, localPort);
     lock.unlock();
     if (isNew) {
         entry->status = connect(&entry->handle, peer, localPort);
@@ -183,7 +183,7 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
 
 // Lets one more request use the connection that has the fewest users. Another thread may still be opening this
 // connection. Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
-ConnectionCache::Entry* ConnectionCache::shareConnection(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
         return entry.users > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
@@ -206,7 +206,7 @@ ConnectionCache::Entry* ConnectionCache::shareConnection(const RM_IP_INFO& peer,
 }
 
 // Adds an entry for a new connection. Afterwards, the caller must open the connection.
-ConnectionCache::Entry& ConnectionCache::addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry& ConnectionCache::addPendingConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     // Release the memory of free entries at the end of the list. Free entries in front of a used entry stay in the
     // list, because other threads have pointers to the used entries. One of these free entries can be reused below.
@@ -303,7 +303,7 @@ void ConnectionCache::closeSurplusIdleConnections(OobClock::time_point now)
 // Stops the client, which closes all connections, and makes sure that no request reuses them. Holds the mutex during
 // both steps. Otherwise, another thread could put a connection into the cache between the steps, and the cache would
 // still contain it after a restart of the client.
-int ConnectionCache::stopClientAndClear()
+int ConnectionCache::stopClientAndClearConnections()
 {
     const std::lock_guard lock(m_mutex);
     for (Entry& entry : m_entries) {
@@ -342,7 +342,7 @@ int OOB_RizOBTcpSockInit()
 
 int OOB_RizOBTcpSockUninit()
 {
-    return connectionCache().stopClientAndClear();
+    return connectionCache().stopClientAndClearConnections();
 }
 
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)

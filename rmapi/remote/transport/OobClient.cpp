@@ -26,7 +26,8 @@ private:
         m_replyLength = header.length;
         m_requestWithArrivingReply = message == m_messages.end() ? nullptr : *message;
         if (m_requestWithArrivingReply)
-            expectPayload(m_requestWithArrivingReply->reply, m_requestWithArrivingReply->replyCapacity, m_replyLength);
+            startReceivingPayload(m_requestWithArrivingReply->reply, m_requestWithArrivingReply->replyCapacity,
+                                  m_replyLength);
         else
             discardPayload(m_replyLength);
         return true;
@@ -76,7 +77,7 @@ int ClientConnection::submit(OobMessage& message)
     // The agent may have closed the connection. If a thread is waiting for a reply, it reads the socket and notices
     // this. If there is no such thread, read the socket now, so that the request is not sent on a closed connection.
     if (!m_hasReader)
-        writeAndRead(m_poller);
+        writeAndReadSocket(m_poller);
     lock.unlock();
     message.tag = globalTag++;
     return OobConnection::submit(message);
@@ -101,7 +102,7 @@ int ClientConnection::wait(OobMessage& message)
         m_poller.wait(message.deadline, [](uint64_t) {});
         lock.lock();
         m_hasReader = false;
-        writeAndRead(m_poller);
+        writeAndReadSocket(m_poller);
     }
 
     // If this thread was reading the socket, wake another waiting thread, which then reads the socket. The message of
@@ -145,7 +146,7 @@ int RizOBTcpSockUninit()
     return clientInstance().stop();
 }
 
-static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
+static int openTcpConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
 try {
     const auto client = clientInstance().get();
     if (!client)
@@ -179,7 +180,7 @@ int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO 
 {
     if (peer.port == 0)
         peer.port = DEFAULT_OOB_PORT;
-    return openConnection(handle, localPort, peer);
+    return openTcpConnection(handle, localPort, peer);
 }
 
 int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer)

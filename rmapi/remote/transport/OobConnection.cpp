@@ -45,7 +45,7 @@ void OobConnection::close()
     if (!isOwnedByThisProcess())
         return;  // in a forked child, the mutex stays locked forever if a thread of the parent held it during the fork
     std::lock_guard lock(m_mutex);
-    closeAndFinishMessages();
+    closeAndFailMessages();
 }
 
 bool OobConnection::isReusable()
@@ -54,7 +54,7 @@ bool OobConnection::isReusable()
     return m_open && !m_hasTimedOutMessage;
 }
 
-void OobConnection::writeAndRead(OobPoller& poller)
+void OobConnection::writeAndReadSocket(OobPoller& poller)
 {
     finishExpiredMessages();
     write();
@@ -94,7 +94,7 @@ void OobConnection::finishExpiredMessages()
         handleExpiredMessages();  // closes a connection of the server; does nothing on the client
 }
 
-void OobConnection::closeAndFinishMessages()
+void OobConnection::closeAndFailMessages()
 {
     if (!m_open)
         return;
@@ -120,7 +120,7 @@ void OobConnection::write()
                                        [](OobMessage* message) { return !message->isPartlySent; });
         if (next == m_messages.end())
             return;
-        if (!allocateUnsentBytes(**next))
+        if (!reserveSpaceForUnsentBytes(**next))
             finish(**next, OOB_NO_MEMORY);
         else if (!startWritingFrame(**next))
             return;
@@ -183,7 +183,7 @@ void OobConnection::wipeUnsentBytes()
 // Allocates memory for the part of a frame that the socket may not accept at once. Returns false if there is no memory.
 // The caller must call this function before it sends the first byte of the frame. If the allocation failed later, the
 // peer would receive an incomplete frame.
-bool OobConnection::allocateUnsentBytes(const OobMessage& message)
+bool OobConnection::reserveSpaceForUnsentBytes(const OobMessage& message)
 try {
     m_unsentBytes.reserve(OOB_HEADER_SIZE + message.length);
     return true;
@@ -228,15 +228,15 @@ void OobConnection::read(OobPoller& poller)
     // the connection. In this case, the loop must call recv(), although no input is expected.
     const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
-        processReceivedBytes();
+        parseReceivedFrames();
         if (wasExpectingInput && !expectsInput())
             return;
-        // processReceivedBytes() leaves a frame in the buffer if the connection cannot accept this frame yet. So the
+        // parseReceivedFrames() leaves a frame in the buffer if the connection cannot accept this frame yet. So the
         // buffer can be full. Then recv() cannot be called, and only isSocketShutDown() can notice that the connection
         // is lost.
         if (m_received.isFull()) {
             if (isSocketShutDown(m_socket.get()))
-                closeAndFinishMessages();
+                closeAndFailMessages();
             return;
         }
         if (reads == MAX_READS)
@@ -245,13 +245,13 @@ void OobConnection::read(OobPoller& poller)
         if (count < 0 && errno == EAGAIN)
             return;
         if (count <= 0)
-            closeAndFinishMessages();
+            closeAndFailMessages();
     }
 }
 
 // Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() returns false. In
 // this case, the frame stays in the buffer until the next call.
-void OobConnection::processReceivedBytes()
+void OobConnection::parseReceivedFrames()
 {
     for (;;) {
         if (m_isPayloadArriving) {
@@ -273,7 +273,7 @@ void OobConnection::processReceivedBytes()
     }
 }
 
-void OobConnection::expectPayload(uint8_t* to, uint32_t capacity, uint32_t length)
+void OobConnection::startReceivingPayload(uint8_t* to, uint32_t capacity, uint32_t length)
 {
     m_isPayloadArriving = true;
     m_payloadTarget = to;

@@ -1,8 +1,8 @@
 // Sends and receives frames on a TCP connection. The client and the server each derive a class from OobConnection.
 //
 // The thread that submits a frame also writes it to the socket. If the socket does not accept all bytes, another thread
-// writes the rest: the thread that waits for events of the socket, and then calls writeAndRead(). On the server, this
-// is one of the server's own threads. On the client, it is one of the threads that wait for a reply.
+// writes the rest: the thread that waits for events of the socket, and then calls writeAndReadSocket(). On the server,
+// this is one of the server's own threads. On the client, it is one of the threads that wait for a reply.
 #pragma once
 
 #include <unistd.h>
@@ -97,17 +97,17 @@ protected:
     // A thread must hold m_mutex while it calls the functions below or uses the members below.
 
     // Writes the unsent frames and reads the received bytes, until the socket would block.
-    void writeAndRead(OobPoller& poller);
+    void writeAndReadSocket(OobPoller& poller);
 
-    // Called when the header of a frame has arrived. The derived class then calls expectPayload() or discardPayload(),
-    // and returns true. If it cannot accept the frame yet, it returns false. Then the frame stays in the buffer, and
-    // the next call of writeAndRead() calls this function again.
+    // Called when the header of a frame has arrived. The derived class then calls startReceivingPayload() or
+    // discardPayload(), and returns true. If it cannot accept the frame yet, it returns false. Then the frame stays in
+    // the buffer, and the next call of writeAndReadSocket() calls this function again.
     virtual bool acceptFrame(const OobFrameHeader& header) = 0;
     // Called when the whole payload of an accepted frame has arrived.
     virtual void handlePayload() = 0;
     // Called when all bytes of a message were written to the socket.
     virtual void handleWrittenFrame(OobMessage& message) = 0;
-    virtual bool expectsInput() const { return true; }  // writeAndRead() stops reading when this becomes false
+    virtual bool expectsInput() const { return true; }  // writeAndReadSocket() stops reading when this becomes false
     // Called after the connection was closed, by either end.
     virtual void handleClosedConnection() {}
     // Called after the deadline of at least one message has passed.
@@ -116,14 +116,14 @@ protected:
     virtual size_t countUnfinishedMessages() const { return m_messages.size(); }
 
     // Makes the connection copy the next payload into this buffer, and discard the part that does not fit.
-    void expectPayload(uint8_t* to, uint32_t capacity, uint32_t length);
+    void startReceivingPayload(uint8_t* to, uint32_t capacity, uint32_t length);
     // Makes the connection discard the next payload, even if this payload contains bytes that look like a frame.
     void discardPayload(uint32_t length) { m_bytesToDiscard = length; }
     // Sets the status of a message, and removes the message from the connection. Its owner can delete the message as
     // soon as the mutex is unlocked.
     void finish(OobMessage& message, int status);
     void finishExpiredMessages();  // finishes the messages whose deadline has passed
-    void closeAndFinishMessages();
+    void closeAndFailMessages();
 
     const Descriptor m_socket;  // stays open until the destructor runs, because threads can still wait for its events
     std::mutex m_mutex;
@@ -139,10 +139,10 @@ private:
     void handleWriteError(int error);
     bool writeUnsentBytes();
     void wipeUnsentBytes();
-    bool allocateUnsentBytes(const OobMessage& message);
+    bool reserveSpaceForUnsentBytes(const OobMessage& message);
     bool startWritingFrame(OobMessage& message);
     void read(OobPoller& poller);
-    void processReceivedBytes();
+    void parseReceivedFrames();
 
     const unsigned m_process = getForkDepth();
 

@@ -36,9 +36,9 @@ private:
     enum Key : uint64_t { STOP = 1ull << 32, TIMER, IPV4_LISTENER, IPV6_LISTENER };
 
     static void* run(void* server);
-    void handleEvent(uint64_t key);
+    void handlePollerEvent(uint64_t key);
     void acceptConnection(int listener, Key key);
-    bool makePlaceForConnection();
+    bool ensureSpaceByClosingIdleConnection();
     void addConnection(Descriptor socket, const SocketAddress& address);
     void handleAllConnections();
     void setTimer(OobClock::time_point time);
@@ -135,13 +135,13 @@ void* Server::run(void* data)
     // the thread has ended.
     const auto server = static_cast<Server*>(data)->shared_from_this();
     while (!server->m_stopped) {
-        server->m_poller.wait(OobClock::time_point::max(), [&server](uint64_t key) { server->handleEvent(key); });
+        server->m_poller.wait(OobClock::time_point::max(), [&server](uint64_t key) { server->handlePollerEvent(key); });
         server->runCallbacks();
     }
     return nullptr;
 }
 
-void Server::handleEvent(uint64_t key)
+void Server::handlePollerEvent(uint64_t key)
 {
     if (key == STOP) {
         // Each event wakes only one thread. When the server stops, this thread reports STOP again for the other thread.
@@ -163,7 +163,7 @@ void Server::handleEvent(uint64_t key)
 // Accepts one connection. If more clients are waiting, the poller reports them as a new event. In the meantime, the
 // server can handle other events, such as the end of a connection. This leaves space for the next client. If the server
 // accepted all clients at once, it would not notice such an end in time, and would close the connection of a client
-// that is still connected (see makePlaceForConnection()).
+// that is still connected (see ensureSpaceByClosingIdleConnection()).
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds
@@ -175,7 +175,7 @@ void Server::acceptConnection(int listener, Key key)
         return;
     if (!socket)
         riz_usleep(PAUSE);  // the process may have no free file descriptors at the moment, so try again later
-    else if (makePlaceForConnection())
+    else if (ensureSpaceByClosingIdleConnection())
         addConnection(std::move(socket), address);
     m_poller.reportEventsAgain(listener, key);
 }
@@ -183,7 +183,7 @@ void Server::acceptConnection(int listener, Key key)
 // Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS
 // connections, starts to close the connection that has been idle longest. Returns false if no connection has been idle
 // for at least a second.
-bool Server::makePlaceForConnection()
+bool Server::ensureSpaceByClosingIdleConnection()
 {
     constexpr auto MIN_IDLE_TIME = 1s;
     for (;;) {

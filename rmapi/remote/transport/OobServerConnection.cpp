@@ -28,7 +28,7 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
     m_incoming.length = header.length;
     m_incoming.tag = header.tag;
     m_lastUse = OobClock::now();
-    expectPayload(m_incoming.payload.get(), header.length, header.length);
+    startReceivingPayload(m_incoming.payload.get(), header.length, header.length);
     return true;
 }
 
@@ -59,9 +59,9 @@ void OobServerConnection::handleClosedConnection()
 OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& poller)
 {
     std::lock_guard lock(m_mutex);
-    writeAndRead(poller);
+    writeAndReadSocket(poller);
     if (m_isClosing && OobClock::now() >= m_lastUse + CLOSING_TIME)
-        closeAndFinishMessages();
+        closeAndFailMessages();
     // While the callback runs, it may still use the handle. So the server must not remove the connection yet.
     if (!m_open && !m_isInCallback)
         return State::CLOSED;
@@ -108,7 +108,7 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
     if (m_unanswered > 0)
         --m_unanswered;
     if (m_hasWriteError)
-        closeAndFinishMessages();
+        closeAndFailMessages();
     // The caller can release the payload when this function returns. If a part of the response was already sent, the
     // connection has copied the rest (see startWritingFrame()). Otherwise, copy the whole payload now.
     if (message.status == OOB_PENDING && !message.isPartlySent && !message.copyPayload())

@@ -45,7 +45,7 @@ private:
     void handleWrittenFrame(OobMessage& message) override;
     void handleClosedConnection() override;
     // Closes the connection, because a response has timed out: the client does not read its responses.
-    void handleExpiredMessages() override { closeAndFinishMessages(); }
+    void handleExpiredMessages() override { closeAndFailMessages(); }
     size_t countUnfinishedMessages() const override;
     bool isIdle() const;
 

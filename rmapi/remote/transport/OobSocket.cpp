@@ -97,7 +97,7 @@ Descriptor openSocket(bool ipv6)
 }
 
 // Returns a socket address with this TCP port. Its IP address is 0, which means all addresses of the local host.
-static SocketAddress makeSocketAddress(bool ipv6, uint16_t port)
+static SocketAddress makeWildcardSocketAddress(bool ipv6, uint16_t port)
 {
     SocketAddress address{};
     if (ipv6) {
@@ -117,7 +117,7 @@ static socklen_t getAddressSize(const SocketAddress& address)
 
 int bindSocket(int socket, bool ipv6, uint16_t port)
 {
-    const SocketAddress address = makeSocketAddress(ipv6, port);
+    const SocketAddress address = makeWildcardSocketAddress(ipv6, port);
     return bind(socket, &address.any, getAddressSize(address)) == 0 ? OOB_OK : OOB_BIND_FAILED;
 }
 
@@ -150,7 +150,7 @@ static int waitForConnect(int socket, std::chrono::milliseconds limit)
 int connectSocket(int socket, const RM_IP_INFO& peer, std::chrono::milliseconds limit)
 {
     const bool ipv6 = peer.flags & RM_IP_V6;
-    SocketAddress address = makeSocketAddress(ipv6, peer.port);
+    SocketAddress address = makeWildcardSocketAddress(ipv6, peer.port);
     if (ipv6)
         std::copy_n(peer.address, sizeof(in6_addr), address.ipv6.sin6_addr.s6_addr);
     else
@@ -193,7 +193,7 @@ bool isSocketShutDown(int socket)
 }
 
 // Returns the events that epoll must report for a socket. EPOLLET makes epoll report each event only once.
-static epoll_event makeEvents(uint64_t key)
+static epoll_event makeEpollEvent(uint64_t key)
 {
     epoll_event events{};
     events.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET;
@@ -203,13 +203,13 @@ static epoll_event makeEvents(uint64_t key)
 
 bool OobPoller::watch(int socket, uint64_t key)
 {
-    epoll_event events = makeEvents(key);
+    epoll_event events = makeEpollEvent(key);
     return epoll_ctl(m_epoll.get(), EPOLL_CTL_ADD, socket, &events) == 0;
 }
 
 void OobPoller::reportEventsAgain(int socket, uint64_t key)
 {
-    epoll_event events = makeEvents(key);
+    epoll_event events = makeEpollEvent(key);
     // epoll then checks the state of the socket again, although the events are the same as before.
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);
 }

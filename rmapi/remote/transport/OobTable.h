@@ -57,7 +57,7 @@ public:
     Pointer find(uint32_t handle)
     {
         const auto lock = spinThenLock(m_mutex);
-        const Pointer* slot = findSlot(handle);
+        const Pointer* slot = findWakeupRecordEntry(handle);
         return slot ? *slot : nullptr;
     }
 
@@ -65,7 +65,7 @@ public:
     Pointer remove(uint32_t handle)
     {
         std::lock_guard lock(m_mutex);
-        Pointer* slot = findSlot(handle);
+        Pointer* slot = findWakeupRecordEntry(handle);
         return slot ? std::exchange(*slot, nullptr) : nullptr;
     }
 
@@ -85,7 +85,7 @@ public:
     }
 
 private:
-    Pointer* findSlot(uint32_t handle)
+    Pointer* findWakeupRecordEntry(uint32_t handle)
     {
         const size_t slot = handle & 0xFFFF;
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;

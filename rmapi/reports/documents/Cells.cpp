@@ -13,8 +13,8 @@ void forEachRecord(const Record& start, std::span<const List> path, Condition co
 }
 
 // Returns the name of the CSV column or XML attribute that shows this field.
-static std::string_view getColumnOrAttributeName(const Fields& fields, const Field& field, const Record& record,
-                                                 Document document)
+static std::string_view getFieldNameInDocument(const Fields& fields, const Field& field, const Record& record,
+                                               Document document)
 {
     // The view can replace the name of a single field (see Fields::as()).
     if (fields.name)
@@ -25,8 +25,8 @@ static std::string_view getColumnOrAttributeName(const Fields& fields, const Fie
     return *field.title ? field.title : std::string_view(record.label);
 }
 
-void forEachCell(View view, const Record& record, Document document,
-                 const std::function<void(std::string_view name, std::string_view text)>& visit)
+void forEachFieldInView(View view, const Record& record, Document document,
+                        const std::function<void(std::string_view name, std::string_view text)>& visit)
 {
     for (const Fields& fields : view) {
         const bool isShown = !fields.condition || fields.condition(record);
@@ -40,7 +40,7 @@ void forEachCell(View view, const Record& record, Document document,
         const std::span<const List> path(&fields.list, pathLength);
         forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {
             for (const Field& field : fields.fields)
-                visit(getColumnOrAttributeName(fields, field, holder, document),
+                visit(getFieldNameInDocument(fields, field, holder, document),
                       isShown ? std::string_view(holder.get(field)) : fields.fallbackText);
         });
     }

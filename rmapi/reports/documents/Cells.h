@@ -23,7 +23,7 @@ void forEachRecord(const Record& start, std::span<const List> path, Condition co
                    const std::function<void(const Record&)>& visit);
 
 // Calls visit() for each CSV cell or XML attribute that the view contains for this record, with its name and its text.
-void forEachCell(View view, const Record& record, Document document,
-                 const std::function<void(std::string_view name, std::string_view text)>& visit);
+void forEachFieldInView(View view, const Record& record, Document document,
+                        const std::function<void(std::string_view name, std::string_view text)>& visit);
 
 }  // namespace report

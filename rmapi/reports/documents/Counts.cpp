@@ -58,7 +58,7 @@ static void setNumber(Record& record, const Fields& field, size_t number)
     record.set(field, std::to_string(number));
 }
 
-static void fillSummaryFieldsOfHost(_HOSTINFO& host, Document document, Counts& site)
+static void fillInNameAndCountsOfHost(_HOSTINFO& host, Document document, Counts& site)
 {
     Counts counts{.adapters = countAdapters(host)};  // of this host
     for (const Record& adapter : host.each(List::adapters))
@@ -77,11 +77,11 @@ static void fillSummaryFieldsOfHost(_HOSTINFO& host, Document document, Counts& 
     setNumber(host, {HOST, "NumberOfVirtualMachines"}, counts.vms);
 }
 
-void fillSummaryFields(Record& site, Document document)
+void fillInCountsOfHostsAndPorts(Record& site, Document document)
 {
     Counts counts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
-        fillSummaryFieldsOfHost(host, document, counts);
+        fillInNameAndCountsOfHost(host, document, counts);
     setNumber(site, {SITE, "NumberOfHosts"}, site.count(List::hosts));
     setNumber(site, {SITE, "NumberOfFabrics"}, counts.fabrics.size());
     setNumber(site, {SITE, "NumberOfAdapters"}, counts.adapters);

@@ -21,6 +21,6 @@ void SetFabricNameCSV(const Record& port, Counts& host, Counts& site);
 
 // Counts the objects of all hosts, and stores the numbers in the records of the hosts and of the site. The numbers for
 // the CSV document do not include iSCSI ports, NIC ports and iSCSI targets.
-void fillSummaryFields(Record& site, Document document);
+void fillInCountsOfHostsAndPorts(Record& site, Document document);
 
 }  // namespace report

@@ -11,18 +11,18 @@ using enum List;
 
 // Returns whether a record belongs to the first NIC function of a storage port. The CSV document does not show the
 // other NIC functions of the port. Despite its name, the type CNA_NICONLY describes any NIC function.
-static bool isOfFirstNicFunction(const Record& record)
+static bool isRecordOfFirstNicFunction(const Record& record)
 {
     return record.enclosing<CNA_NICONLY>().isFirst();
 }
 
-static bool isFirstFunctionWith10GBaseT(const Record& function)
+static bool isFirstNicFunctionOfPortWith10GBaseT(const Record& function)
 {
     return function.isFirst() && has10GBaseT(function);
 }
 
 // The condition of fields that have titles and cells, but never a text.
-static bool isNeverShown(const Record&)
+static bool alwaysFalse(const Record&)
 {
     return false;
 }
@@ -58,7 +58,7 @@ constexpr CsvRows FillNICAttribCSVData = {{nicPorts}, {NICAttribHeader, NicSetti
 constexpr CsvRows FillVFListCSVData = {{nicPorts, virtualFunctions}, {VFListCSVHeader}};
 constexpr CsvRows FillPHYDataAttribCSVData = {{nicPorts}, {PHYDataAttribHeader}, has10GBaseT};
 
-constexpr Views PROFILE_CELLS = {{profileLimits.when(isNeverShown, "")}, ProfileAttributes};
+constexpr Views PROFILE_CELLS = {{profileLimits.when(alwaysFalse, "")}, ProfileAttributes};
 constexpr std::initializer_list<CsvRows> FillMorvProfileManagementCSVData = {
     {{profileList}, {{profileLimits}}},
     {{profileList, activeProfile}, PROFILE_CELLS},
@@ -90,7 +90,7 @@ constexpr CsvSection SECTIONS[] = {
     {"PCIRegisters",
      {},
      {FillPortDiagnosticsCSVHeaderAndData.withPath(ISCSI_PCI), FillPortDiagnosticsCSVHeaderAndData.withPath(NIC_PCI),
-      FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isOfFirstNicFunction)}},
+      FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isRecordOfFirstNicFunction)}},
     {"NIC",
      FillNICAttribCSVHeader,
      {FillNICAttribCSVData.withPath(ISCSI_NICS, isFirst), FillNICAttribCSVData,
@@ -98,8 +98,8 @@ constexpr CsvSection SECTIONS[] = {
     {"VirtualFunctionList", FillVFListDataCSVHeader, {FillVFListCSVData}},
     {"PHYData",
      FillPHYDataAttribCSVHeader,
-     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstFunctionWith10GBaseT), FillPHYDataAttribCSVData,
-      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstFunctionWith10GBaseT)}},
+     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstNicFunctionOfPortWith10GBaseT), FillPHYDataAttribCSVData,
+      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstNicFunctionOfPortWith10GBaseT)}},
     {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData.withPath(FillQEVCSVData.path, isNot<isFcoe>)}},
     {"ProfileManagement", FillProfMngmtDataCSVHeader, FillMorvProfileManagementCSVData},
 };

@@ -16,7 +16,7 @@ using enum List;
 
 // Adds the rows that follow the row of a port with an FCoE chip. They contain the settings of the priority groups, with
 // a column for each group, and the FIP settings.
-static void addChipRows(CParentRow& section, const Record& chip)
+static void addPriorityGroupAndFipRows(CParentRow& section, const Record& chip)
 {
     static constexpr std::pair<const char*, Fields> GROUP_SETTINGS[] = {
         {"permanent-membership-current", MEMBERSHIP_CURRENT},
@@ -66,7 +66,8 @@ constexpr CsvRows FillLUNTargetInfoCSV = {{fcPorts, targets}, {TargtInfoHeader}}
 constexpr CsvRows FillVmVPortDataCSV = {{fcPorts, vports}, {VPortHeader}};
 constexpr CsvRows FillDHCHAPDataCSV = {{fcPorts, dhchapConfigs}, {DCHAPHeader}};
 constexpr CsvRows FillVPDDataCSV = {{fcPorts}, {{adapterName, portWwn, vpdValues}}, hasRecords<vpdEntries>};
-constexpr CsvRows FillFCOEDataCSV = {.path = {fcPorts, zozoviParams}, .views = {CEEHeader}, .addMoreRows = addChipRows};
+constexpr CsvRows FillFCOEDataCSV = {
+    .path = {fcPorts, zozoviParams}, .views = {CEEHeader}, .addMoreRows = addPriorityGroupAndFipRows};
 constexpr CsvRows FillFIPCSVData = {{fcPorts}, {FIPCSVHeader}, isFcoe};
 
 constexpr CsvSection SUMMARY = {"DiscoveryInformation", FillDiscoveryInfoHeader, {}};
@@ -111,7 +112,7 @@ RM_STATUS CreateAllCSVs(const char* fileName)
 {
     Record site;
     GetHostList(site);  // also reads all data of the hosts
-    fillSummaryFields(site, Document::csv);
+    fillInCountsOfHostsAndPorts(site, Document::csv);
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");
     CParentRow& summary = addSection(*root, SUMMARY, site);

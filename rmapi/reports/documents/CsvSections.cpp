@@ -2,7 +2,7 @@
 
 namespace report {
 
-void addHeader(CParentRow& section, const CsvHeader& header)
+void addRowWithColumnTitles(CParentRow& section, const CsvHeader& header)
 {
     CRow& row = CCSVWriter::CreateChildRow(section, header.firstCell);
     for (const View view : header.views)
@@ -16,7 +16,7 @@ void addHeader(CParentRow& section, const CsvHeader& header)
 void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
 {
     CRow* row = nullptr;  // created with its first cell
-    forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
+    forEachFieldInView(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
         const std::string_view cell = show == Show::names ? name : text;
         if (row)
             row->SetNextValue(cell);
@@ -33,7 +33,7 @@ static void addRows(CParentRow& section, const CsvRows& rows, const Record& reco
     CRow* titles = rows.hasHeaderPerRow ? &CCSVWriter::CreateChildRow(section, "HostName") : nullptr;
     CRow& row = CCSVWriter::CreateChildRow(section, record.get(hostName));
     for (const View view : rows.views)
-        forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
+        forEachFieldInView(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
             if (titles)
                 titles->SetNextValue(name);
             row.SetNextValue(text);
@@ -46,7 +46,7 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
 {
     CParentRow& parent = CCSVWriter::CreateParentRow(root, section.title);
     if (section.header.firstCell)
-        addHeader(parent, section.header);
+        addRowWithColumnTitles(parent, section.header);
     // The scope of most sections is the list of all adapters. From each adapter, the paths of the rows lead to records
     // such as its ports. So all rows of an adapter come before the rows of the next adapter.
     forEachRecord(site, section.scope, NO_CONDITION, [&](const Record& scopeRecord) {

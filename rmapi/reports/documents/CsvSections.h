@@ -52,7 +52,7 @@ struct CsvSection {
 // Adds a section with its header and all its rows. Returns the row with the title, to which the caller can add more
 // rows.
 CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site);
-void addHeader(CParentRow& section, const CsvHeader& header);
+void addRowWithColumnTitles(CParentRow& section, const CsvHeader& header);
 
 enum class Show { names, texts };  // what the cells of a row contain: the names of the fields, or their texts
 // Adds a row with the names or with the texts of a view. If the view has no cells for this record, the row has a single
@@ -73,10 +73,10 @@ inline constexpr CsvHeader FillCEECSVHeader = {
     "Host", {CnaCeeHeader, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP}};
 inline constexpr CsvRows FillCEECSVData = {{List::fcPorts, List::cnaCeeInfo},
                                            {CnaCeeHeader, {Fields(sPriorityGroup).repeatedForEach(List::groups)}},
-                                           showsDcb};
+                                           isDcbShownInReport};
 
 inline constexpr CsvHeader FillCEEFeatureHeader = {"Host", {CeeFeatures}};
-inline constexpr CsvRows FillCEEFeature = {{List::fcPorts, List::cnaCeeInfo}, {CeeFeatures}, showsDcb};
+inline constexpr CsvRows FillCEEFeature = {{List::fcPorts, List::cnaCeeInfo}, {CeeFeatures}, isDcbShownInReport};
 
 inline constexpr CsvHeader FillQEVDataCSVHeader = {"Host", {QEVListCSVHeader}};
 inline constexpr CsvRows FillQEVCSVData = {{List::qevList}, {QEVListCSVHeader}, isFcoe};

@@ -93,9 +93,9 @@ constexpr XmlElement ADAPTER_ELEMENT = {
     {adapterName.as("Name"), Fields(ADAPTER, "NumberofPersonalities", "NCSIVersion").when(hasNicFunctions)},
     {{"BootCodeVersion",
       {Fields(ADAPTER, "FCoEUniversalVersion", "PCIExpressBusWidth").when(hasNicFunctions),
-       Fields(ADAPTER, "VNTagState").when(fulfilsBoth<hasNicFunctions, isBrondel>)}},
+       Fields(ADAPTER, "VNTagState").when(areBothConditionsTrue<hasNicFunctions, isBrondel>)}},
      {"AdapterInformation", {{ADAPTER, "Manufacturer", "QEVEnabled"}}},
-     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, fulfilsBoth<hasNicFunctions, hasProfiles>},
+     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, areBothConditionsTrue<hasNicFunctions, hasProfiles>},
      FillQEVDetailsXML,
      GenerateiScsiPortDetailsXML,
      FillFirmwareXML.when(isNicOnly),
@@ -127,12 +127,13 @@ static void addXmlElements(CNode& parent, const XmlElement& element, const Recor
 {
     forEachRecord(start, element.path, element.condition, [&](const Record& record) {
         CNode& node = element.name ? CXMLWriter::CreateNode(element.name, parent) : parent;
-        forEachCell(element.attributes, record, Document::xml, [&](std::string_view name, std::string_view text) {
-            // The name can be the label of a record, which a host has sent. It can be empty, for example for a driver
-            // parameter without a name.
-            if (!name.empty())
-                node.addAttribute(name, text);
-        });
+        forEachFieldInView(element.attributes, record, Document::xml,
+                           [&](std::string_view name, std::string_view text) {
+                               // The name can be the label of a record, which a host has sent. It can be empty, for
+                               // example for a driver parameter without a name.
+                               if (!name.empty())
+                                   node.addAttribute(name, text);
+                           });
         for (const XmlElement& child : element.children)
             addXmlElements(node, child, record);
     });
@@ -147,7 +148,7 @@ RM_STATUS CreateAllNodes(const char* fileName)
     Record site;
     const size_t count = GetHostList(site);  // also reads all data of the hosts
     reportTrace("GetHostList returned %zu no of hosts ", count);
-    fillSummaryFields(site, Document::xml);
+    fillInCountsOfHostsAndPorts(site, Document::xml);
     addXmlElements(root, SITE_ELEMENTS, site);
     CleanupData(site);
 

@@ -38,7 +38,7 @@ inline constexpr XmlElement FillCEEXML = {"DCB",
                                             CnaCeeAttributes,
                                             {{IN_PARENT, CeeFeatures}, {"PG", {sPriorityGroup}, {}, {List::groups}}},
                                             {},
-                                            showsDcb}},
+                                            isDcbShownInReport}},
                                           {List::cnaCeeInfo}};
 
 inline constexpr XmlElement FillNicAttribXML = {

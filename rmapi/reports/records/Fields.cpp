@@ -13,7 +13,7 @@ Text Format::operator()(Value value) const
     return named != namedNumbers.end() ? named->text : formatText(pattern, number);
 }
 
-Text formatTextValue(Value value)
+Text formatValueAsText(Value value)
 {
     return value.text();
 }

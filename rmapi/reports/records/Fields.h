@@ -76,14 +76,14 @@ constexpr Format masked(Format format, uint32_t mask)
     return format;
 }
 
-Text formatTextValue(Value value);
+Text formatValueAsText(Value value);
 Text formatWwnValue(Value value);
 Text formatIpAddress(Value value);  // the value is an RM_IP_INFO
 Text formatSpeeds(Value value);
 Text formatBitNumbers(Value value);
 Text formatCounter(Value value);  // the value has 64 bits
 
-inline constexpr Format TEXT = formattedBy(formatTextValue), WWN = formattedBy(formatWwnValue),
+inline constexpr Format TEXT = formattedBy(formatValueAsText), WWN = formattedBy(formatWwnValue),
                         IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};

@@ -127,7 +127,7 @@ bool isNot(const Record& record)
 }
 
 template <Condition first, Condition second>
-bool fulfilsBoth(const Record& record)
+bool areBothConditionsTrue(const Record& record)
 {
     return first(record) && second(record);
 }

@@ -8,20 +8,20 @@ namespace report {
 // reports, which must not change. Nobody knows the reasons for the exceptions.
 
 // Returns whether the documents show DCB settings for a port.
-bool showsDcb(const Record& record)
+bool isDcbShownInReport(const Record& record)
 {
     return !isNicOnly(record) || isBrondel(record);
 }
 
 // Returns whether the documents show the feature PFC (flow control for single priorities) for a port.
-bool showsPfcFeature(const Record& record)
+bool isPfcFeatureShownInReport(const Record& record)
 {
     return !isIscsi(record) || isBrondel(record);
 }
 
 // Returns whether the documents show the feature TLV for a port. They omit it for Brondel adapters that have NIC ports.
 // Nobody knows the reason.
-bool showsTlvFeature(const Record& record)
+bool isTlvFeatureShownInReport(const Record& record)
 {
     const bool hasNicPorts = isNicOnly(record) || isQuostin(record);
     const bool isBrondelWithNicPorts = hasNicPorts && isBrondel(record);

@@ -40,9 +40,9 @@ inline constexpr Field STORAGE_PRIORITY[] = {
 inline constexpr Field sPriorityGroup[] = {{"PGID"}, {"Priorities"}, {"Bandwidth"}};
 
 // These functions return whether the documents show the settings for a port. This depends on the kind of its adapter.
-bool showsDcb(const Record& record);
-bool showsPfcFeature(const Record& record);
-bool showsTlvFeature(const Record& record);
+bool isDcbShownInReport(const Record& record);
+bool isPfcFeatureShownInReport(const Record& record);
+bool isTlvFeatureShownInReport(const Record& record);
 
 inline constexpr Fields wwpnOrMac = portWwn.as("WWPN_MAC");
 
@@ -70,9 +70,9 @@ inline constexpr View CnaCeeAttributes = {
 inline constexpr View CeeFeatures = {
     adapterModel,
     wwpnOrMac,
-    Fields(CNA_CEEINFO, "PFCEnabled", "PFCError").when(showsPfcFeature, ""),
+    Fields(CNA_CEEINFO, "PFCEnabled", "PFCError").when(isPfcFeatureShownInReport, ""),
     {CNA_CEEINFO, "PGEnabled", "PGError"},
-    Fields(CNA_CEEINFO, "TLVEnabled", "TLVError").when(showsTlvFeature, ""),
+    Fields(CNA_CEEINFO, "TLVEnabled", "TLVError").when(isTlvFeatureShownInReport, ""),
 };
 
 // Adds a record with the DCB settings to the port. The fields contain NA if the settings cannot be read.

@@ -54,7 +54,7 @@ static void readListFromEncryptionLibrary(RM_STATUS (*call)(HBA_NAME, HBA_NAME, 
 
 // Creates a file name from the name of a host. A remote host can have any name, so slashes are replaced: the file must
 // stay in the working directory.
-static std::string makeFileName(std::string hostName, const char* ending)
+static std::string makeFileNameFromHostName(std::string hostName, const char* ending)
 {
     constexpr size_t MAX_LENGTH = 255;  // of a file name on Linux
     std::ranges::replace(hostName, '/', '_');
@@ -74,7 +74,7 @@ void GetHostEncryptionData(_HOSTINFO& host)
     data.keyMgrVersion = readTextFromEncryptionLibrary(RM_GetKeyManagerVersion);
     data.keyMgrClient = readTextFromEncryptionLibrary(RM_GetSelectedKeyManagerClient);
     // The library writes the parameters to this file.
-    data.keyMgrParamsFile = makeFileName(host.hostName, "_keymgr.txt");
+    data.keyMgrParamsFile = makeFileNameFromHostName(host.hostName, "_keymgr.txt");
     RM_GetKeyManagerClientParamsFile(LOCAL_HOST, NO_PORT, data.keyMgrParamsFile.c_str());
     readListFromEncryptionLibrary(RM_ListKeyManagerClients, data.keyManagerClients);
 
@@ -86,7 +86,7 @@ void GetHostEncryptionData(_HOSTINFO& host)
     readListFromEncryptionLibrary(RM_ListCryptoParams, data.cryptoParameters);
     readListFromEncryptionLibrary(RM_ListELuns, data.encryptedLuns);
     // The library writes the policy to this file.
-    data.policyFile = makeFileName(host.hostName, "_policy.txt");
+    data.policyFile = makeFileNameFromHostName(host.hostName, "_policy.txt");
     RM_GetPolicyFile(LOCAL_HOST, NO_PORT, data.policyFile.c_str());
     readListFromEncryptionLibrary(RM_ListEAdapters, data.encryptionAdapters);
 }

@@ -45,7 +45,7 @@ bool firstAdapterHasPorts(const Record& host)
     return adapter && (adapter->isJX() || adapter->count(List::fcPorts));
 }
 
-bool showsPfcThrottle(const Record& port)
+bool isPfcThrottleShownInReport(const Record& port)
 {
     // Reports do not contain this setting for Brondel adapters. This must stay so, because the texts of a report must
     // not change.
@@ -70,7 +70,7 @@ std::optional<std::string> findAdapterTypeName(uint32_t adapterType)
 
 // Sets the name of the adapter to the first of these texts that exists: the model name in the product data (VPD), the
 // name of the adapter's family, the attribute Model, or "Unknown".
-static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
+static void setAdapterNameFromModelOrFamily(sAdapter& adapter, const AttributeValues& values)
 {
     const auto family = values.findNumber32(FamilyCode);  // missing if the adapter has stopped because it is too hot
     const std::string model = adapter.get({ADAPTER, "Model"});
@@ -79,7 +79,7 @@ static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 
-static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
+static void setBootBiosVersion(sAdapter& adapter, const AttributeValues& values)
 {
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
     const auto state = values.findNumber32(BootBiosState);
@@ -103,8 +103,8 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
     adapter.fillFromAttributes(ADAPTER, block);
     // This selects all fields of the table from SLI-1Name to ULPFwVersion.
     adapter.fillFromAttributes({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
-    setAdapterName(adapter, block.values());
-    setBootVersion(adapter, block.values());
+    setAdapterNameFromModelOrFamily(adapter, block.values());
+    setBootBiosVersion(adapter, block.values());
     // For a Quostin adapter, these attributes describe the firmware of its NIC functions. HBAINFO_GetFCHBAAttributes()
     // reads the firmware of its Fibre Channel ports.
     if (!adapter.quostinAdapter) {
@@ -132,7 +132,7 @@ RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _H
         return block.status();
     adapter.fillFromAttributes({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
     adapter.fillFromAttributes(DRIVER, block);
-    setBootVersion(adapter, block.values());
+    setBootBiosVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 
@@ -176,9 +176,9 @@ void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 }
 
 // The attribute PortWWN of an iSCSI or NIC function contains its MAC address.
-void updateMacAddress(Port& function, const AttributeValues& portAttributes)
+void setMacAddressFromAttributes(Port& function, const AttributeValues& portAttributes)
 {
-    if (const auto address = portAttributes.findHbaName(PortWWN))
+    if (const auto address = portAttributes.findWwn(PortWWN))
         function.set(macAddress, formatNameAsMac(*address));
 }
 

@@ -171,7 +171,7 @@ inline constexpr Field FC_PORT[] = {
     {"SupportedClassOfService", PortSupportedClassofService, DECIMAL},
 };
 
-bool showsPfcThrottle(const Record& port);
+bool isPfcThrottleShownInReport(const Record& port);
 
 inline constexpr View PortInfoHeader = {
     adapterName,
@@ -183,7 +183,7 @@ inline constexpr View PortInfoHeader = {
     installedDriverType,
     firmwareVersion.as("FirmwareVersion"),
     {FC_PORT, "DiscoveredPorts", "CNAType"},
-    Fields(FC_PORT, "PFCThrottle").when(showsPfcThrottle, NA),
+    Fields(FC_PORT, "PFCThrottle").when(isPfcThrottleShownInReport, NA),
     {FC_PORT, "OSDeviceName", "LinkSpeed"},
 };
 
@@ -197,7 +197,7 @@ inline constexpr View PortAttributes = {
     {FC_PORT, "DiscoveredPorts"},
     installedDriverType,
     {FC_PORT, "PortType", "CNAType"},
-    Fields(FC_PORT, "PFCThrottle").when(showsPfcThrottle),
+    Fields(FC_PORT, "PFCThrottle").when(isPfcThrottleShownInReport),
     {FC_PORT, "OSDeviceName", "SupportedFC4Types"},
 };
 
@@ -282,6 +282,6 @@ void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host);
 
 // Sets the MAC address of an iSCSI or NIC function from its attributes. It can differ from the address in the name of
 // the function, because an administrator can change it.
-void updateMacAddress(Port& function, const AttributeValues& portAttributes);
+void setMacAddressFromAttributes(Port& function, const AttributeValues& portAttributes);
 
 }  // namespace report

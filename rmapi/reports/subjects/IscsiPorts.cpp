@@ -17,7 +17,7 @@ void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
     // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_30_CHARACTERS " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
-        updateMacAddress(port, block.values());
+        setMacAddressFromAttributes(port, block.values());
         port.fillFromAttributes(ISCSI_PORT, block);
     } else {
         port.set(pciFunction, NA);

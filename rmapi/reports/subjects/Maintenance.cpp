@@ -34,7 +34,7 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 
 // ---- Flash
 
-Text formatPrintableText(Value value)
+Text formatTextWithoutUnprintableCharacters(Value value)
 {
     std::string text = value.text();
     RemoveJunkCharacters(text);

@@ -16,16 +16,16 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host);
 
 // ---- Flash
 
-Text formatPrintableText(Value value);
+Text formatTextWithoutUnprintableCharacters(Value value);
 Text formatFlashProgramId(Value value);
 
 inline constexpr Format FLASH_ADDRESS = {"0x%08X"};
 
 inline constexpr Field FlashContentsEntry[] = {
     {"Id"},
-    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), formattedBy(formatPrintableText)},
-    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), formattedBy(formatPrintableText)},
-    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), formattedBy(formatPrintableText)},
+    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), formattedBy(formatTextWithoutUnprintableCharacters)},
+    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), formattedBy(formatTextWithoutUnprintableCharacters)},
+    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), formattedBy(formatTextWithoutUnprintableCharacters)},
     {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), formattedBy(formatFlashProgramId)},
     {"StartAddress", MEMBER(RM_FLASHLOADLIST_ENTRY, words[2]), FLASH_ADDRESS},
     {"Length", MEMBER(RM_FLASHLOADLIST_ENTRY, words[3]), DECIMAL},

@@ -52,7 +52,7 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
         function.set({VNIC, "VNICMinBandwidth", "VNICMaxBandwidth"}, NA);
         return;
     }
-    updateMacAddress(function, block.values());
+    setMacAddressFromAttributes(function, block.values());
     function.fillFromAttributes(NIC_PORT, block);
     function.fillFromAttributes(PHY, block);
     const bool isVnic = block.values().number(CnaPortAttr818);  // not 0 for a virtual NIC

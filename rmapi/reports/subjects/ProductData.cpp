@@ -10,7 +10,7 @@ namespace report {
 
 // Returns the title of a VPD entry for its keyword. The keyword of the product name consists of two bytes 0x82. All
 // other keywords are two letters or digits, which the PCI standard defines.
-static std::string getTitleOfKeyword(std::string keyword)
+static std::string getTitleOfVpdKeyword(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {
         {"CP", "Ext.Capability"}, {"EC", "ECLevel"},      {"FG", "FabricGeography"},   {"LC", "Location"},
@@ -48,7 +48,7 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
         entry = RM_GetNextVpdEntry(entry, keyword, sizeof keyword, value, sizeof value);
         if (!entry)
             return;
-        port.addLabelledRecord(List::vpdEntries, getTitleOfKeyword({keyword, KEYWORD_SIZE}),
+        port.addLabelledRecord(List::vpdEntries, getTitleOfVpdKeyword({keyword, KEYWORD_SIZE}),
                                Value(value, sizeof value).text());
     }
 }

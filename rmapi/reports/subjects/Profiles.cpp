@@ -7,7 +7,7 @@
 namespace report {
 
 // Returns the list that contains the ports of a converged adapter.
-static List getPortList(const sAdapter& adapter)
+static List getPortListId(const sAdapter& adapter)
 {
     if (adapter.fcoeAdapter)
         return List::fcPorts;
@@ -21,7 +21,7 @@ static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCo
 {
     std::vector<HBA_NAME> names;
     bool hasPortZero = false;
-    for (const Port& port : adapter.each<Port>(getPortList(adapter))) {
+    for (const Port& port : adapter.each<Port>(getPortListId(adapter))) {
         const bool isNicOfPortZero = adapter.nicOnlyAdapter && port.physicalPort == 0;
         if (isNicOfPortZero && hasPortZero)
             continue;

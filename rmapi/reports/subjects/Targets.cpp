@@ -146,7 +146,7 @@ static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connect
         setLunSize(lun, loadLe<LunCapacity>(capacity.data()));  // only copies the bytes: the numbers stay big-endian
 }
 
-static void fillLun(Record& lun, const TargetConnection& connection, uint64_t number)
+static void fillLunFromTarget(Record& lun, const TargetConnection& connection, uint64_t number)
 {
     constexpr uint16_t LUN_NUMBER_MASK = 0x3FFF;  // without the two bits of the address method
     lun.set({sLunInfo, "FcpLun"}, formatHexPairs(&number, sizeof number, ' '));
@@ -183,7 +183,7 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
         HBAINFO_GetAuthConfig(port, entry.PortWWN, host);  // has an effect only if the entry stands for the fabric
         const TargetConnection connection{host, port.name, entry.PortWWN};
         for (const uint64_t number : listLuns(connection))
-            fillLun(target.add(List::luns), connection, number);
+            fillLunFromTarget(target.add(List::luns), connection, number);
     }
 }
 

@@ -7,7 +7,7 @@ namespace report {
 
 // Some agents send 4 bytes for each character, others send 1 byte. So a group of 4 bytes contains either one character
 // and three zeros, or up to four characters. The text ends with a group of zeros.
-Text formatWideText(Value value)
+Text formatTextWith1Or4ByteCharacters(Value value)
 {
     std::string text;
     constexpr uint32_t FIRST_BYTE = 0xFF;

@@ -16,7 +16,7 @@ inline constexpr Field sVPortEntry[] = {
 inline constexpr View VPortHeader = {adapterName, portWwn, sVPortEntry};
 
 // Formats the name of a virtual machine or of its operating system.
-Text formatWideText(Value value);
+Text formatTextWith1Or4ByteCharacters(Value value);
 
 inline constexpr Format VM_STATE = {NA,
                                     {{0, "invalid"},
@@ -33,9 +33,9 @@ inline constexpr Format VM_STATE = {NA,
                                      {11, "unknown"}}};
 
 inline constexpr Field sVMEntry[] = {
-    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), formattedBy(formatWideText)},
+    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), formattedBy(formatTextWith1Or4ByteCharacters)},
     {"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL},
-    {"VMName", MEMBER(RM_VM_INFO, name), formattedBy(formatWideText)},
+    {"VMName", MEMBER(RM_VM_INFO, name), formattedBy(formatTextWith1Or4ByteCharacters)},
     {"VMState", MEMBER(RM_VM_INFO, state), VM_STATE},
 };
 inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};

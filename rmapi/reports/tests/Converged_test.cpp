@@ -231,7 +231,7 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     // The agent also lists the iSCSI function first, and only one NIC function. The reply with the list of ports
     // contains the number of ports and an unused word before their names.
     const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
-    agent.sendOrder(formatAcceptOrder(opcodes::PORT_LIST, SUCCESS + makeWords({3, 0}) + names));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PORT_LIST, SUCCESS + makeWords({3, 0}) + names));
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic))
         << "the report must contain the FCoE function, the iSCSI function, and the only NIC function";
 }

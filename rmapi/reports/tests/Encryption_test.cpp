@@ -15,7 +15,7 @@ TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
     // The encryption library is faulty: its texts have no terminating zero, and it reports 1000 entries more than each
     // list has. If the report read the missing entries, it would read beyond the list, and this test would crash.
     ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
-    seal::State& library = seal::stateOfInstalled();
+    seal::State& library = seal::getStateOfInstalledLibrary();
     library.parameters = "the parameters";
     library.policy = "the policy";
     library.returnsDamagedTexts = true;

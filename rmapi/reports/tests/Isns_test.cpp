@@ -26,8 +26,9 @@ protected:
         std::vector<std::string> servers;
         forEachRecord(port, RecordPath{List::isnsList, List::isnsServers}, NO_CONDITION, [&](const Record& server) {
             std::string& text = servers.emplace_back();
-            forEachCell({iSNS_LIST, ISNS_SERVER}, server, Document::xml,
-                        [&](auto name, auto value) { text += std::string(name) + '=' + std::string(value) + ' '; });
+            forEachFieldInView({iSNS_LIST, ISNS_SERVER}, server, Document::xml, [&](auto name, auto value) {
+                text += std::string(name) + '=' + std::string(value) + ' ';
+            });
         });
         return servers;
     }

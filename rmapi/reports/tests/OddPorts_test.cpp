@@ -70,7 +70,7 @@ TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
 
     // The attributes contain only the size: 2048 blocks of 512 bytes. Then the report does not send SCSI commands.
     constexpr uint32_t BLOCK_SIZE = 512, LAST_BLOCK = 2047;
-    agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES,
-                                      makeAttributeBlock({{LunBlockLength, BLOCK_SIZE}, {LunLastBlock, LAST_BLOCK}})));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::LUN_ATTRIBUTES, makeAttributeBlock({{LunBlockLength, BLOCK_SIZE}, {LunLastBlock, LAST_BLOCK}})));
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", titles), Each("n/a|n/a|n/a|1 MB|512 Bytes"));
 }

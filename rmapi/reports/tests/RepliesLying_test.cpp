@@ -13,7 +13,7 @@ TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsWithDataFromBadReplies)
         REMOTE_HOST,
         [](const std::string& opcode) {
             constexpr size_t SIZE = 64;  // each byte has two digits
-            return formatAcceptOrder(opcode, std::string(2 * SIZE, '7'));
+            return formatOrderToReplyWithPayload(opcode, std::string(2 * SIZE, '7'));
         },
         AffectedParts::SOME);
 }

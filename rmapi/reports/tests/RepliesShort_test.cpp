@@ -10,6 +10,6 @@ TEST_F(ReportOfShortReplies, LacksOnlySectionsWithDataFromBadReplies)
     // checkWithBadReplies() creates a report for each kind of request, and lets the agent reply with only two bytes to
     // this request. Only the parts of the report with data of this request may change.
     checkWithBadReplies(
-        REMOTE_HOST, [](const std::string& opcode) { return formatAcceptOrder(opcode, TWO_BYTES); },
+        REMOTE_HOST, [](const std::string& opcode) { return formatOrderToReplyWithPayload(opcode, TWO_BYTES); },
         AffectedParts::SOME);
 }

@@ -21,7 +21,7 @@ protected:
     // Makes the agent accept all requests with this opcode, and reply with this payload (in hexadecimal digits).
     void setReply(const std::string& opcode, const std::string& payload) const
     {
-        agent.sendOrder(formatAcceptOrder(opcode, payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcode, payload));
     }
 
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED };  // values of BootBiosState

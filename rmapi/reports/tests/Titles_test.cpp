@@ -90,9 +90,9 @@ TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
     const sim::TestAgent other("reporttitles=10.79.0.3", NO_SETUP, "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");
     for (const uint32_t device : {OSKELT, KETTIR, OMBREL, CASKEL}) {
-        other.sendOrder(
-            formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES,
-                              makeAttributeBlock({{DeviceId, device}, {DiagVersion, VERSION_WITH_ALL_REGISTERS}})));
+        other.sendOrder(formatOrderToReplyWithPayload(
+            opcodes::ADAPTER_ATTRIBUTES,
+            makeAttributeBlock({{DeviceId, device}, {DiagVersion, VERSION_WITH_ALL_REGISTERS}})));
         collectTitles();
     }
 

@@ -24,7 +24,7 @@ void CRow::appendCell(std::string_view value)
 }
 
 template <typename Row>
-static Row& addRow(CParentRow& parent, std::string_view name)
+static Row& addCsvRow(CParentRow& parent, std::string_view name)
 {
     auto row = std::make_unique<Row>(name);
     Row& added = *row;
@@ -40,12 +40,12 @@ std::unique_ptr<CParentRow> CCSVWriter::CreateParentRow(std::string_view name)
 
 CParentRow& CCSVWriter::CreateParentRow(CParentRow& parent, std::string_view name)
 {
-    return addRow<CParentRow>(parent, name);
+    return addCsvRow<CParentRow>(parent, name);
 }
 
 CRow& CCSVWriter::CreateChildRow(CParentRow& parent, std::string_view name)
 {
-    return addRow<CRow>(parent, name);
+    return addCsvRow<CRow>(parent, name);
 }
 
 void CCSVWriter::OpenFile()

@@ -14,7 +14,7 @@ struct Utf8Character {
 }  // namespace
 
 // Decodes the first character of a UTF-8 text. Returns nothing if the text starts with bytes that are not valid UTF-8.
-static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
+static std::optional<Utf8Character> decodeFirstUtf8Character(std::string_view text)
 {
     // The smallest character code for each length in bytes. A smaller code needs fewer bytes, so it is not valid in a
     // character of this length.
@@ -56,7 +56,7 @@ std::string getXMLFormatName(std::string_view text)
     std::erase_if(kept, [&](char byte) { return REMOVED_BYTES.find(byte) != std::string_view::npos; });
     // Invalid UTF-8 bytes become "?". Characters that XML does not allow are left out.
     for (text = kept; !text.empty();) {
-        const auto character = decodeFirstCharacter(text);
+        const auto character = decodeFirstUtf8Character(text);
         if (!character)
             clean += '?';
         else if (isAllowedInXml(character->code))

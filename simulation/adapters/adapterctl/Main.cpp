@@ -175,7 +175,7 @@ bool setFaultMember(sim::Fault& fault, const std::string& key, uint32_t value)
 }
 
 // Returns whether the driver library or the HBA API has a function with this name.
-bool doesFunctionExist(const char* name)
+bool doesLibraryFunctionExist(const char* name)
 {
     for (const std::string& path : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")}) {
         void* const library = dlopen(path.c_str(), RTLD_LAZY);
@@ -188,7 +188,7 @@ bool doesFunctionExist(const char* name)
 bool addFault(Arguments arguments)
 {
     const bool appliesToAllFunctions = !*arguments[0];
-    if (!appliesToAllFunctions && !doesFunctionExist(arguments[0]))
+    if (!appliesToAllFunctions && !doesLibraryFunctionExist(arguments[0]))
         return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {

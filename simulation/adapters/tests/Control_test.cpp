@@ -61,7 +61,9 @@ TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
 
     // The command "fail" adds a fault: each mailbox command 0x17 fails until "heal" removes the fault.
     sim::Fault fault;
-    const auto doesCommandFail = [&](int command) { return sim::applyFaultBeforeCall(2, "IssueMbox", command, fault); };
+    const auto doesCommandFail = [&](int command) {
+        return sim::recordCallAndApplyFault(2, "IssueMbox", command, fault);
+    };
     EXPECT_EQ(adapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
     ASSERT_TRUE(doesCommandFail(0x17));
     EXPECT_EQ(fault.result, 1);

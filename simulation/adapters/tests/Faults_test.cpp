@@ -23,7 +23,7 @@ enum Outcome { SUCCESS, FAILURE };
 Outcome makeCall(int board, const char* call, int command)
 {
     sim::Fault fault;
-    return sim::applyFaultBeforeCall(board, call, command, fault) ? FAILURE : SUCCESS;
+    return sim::recordCallAndApplyFault(board, call, command, fault) ? FAILURE : SUCCESS;
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
         sim::injectFault({.call = "GetLinkInfo", .times = sim::ALL_CALLS, .result = RESULT, .status = MAILBOX_ERROR});
     sim::Fault fault;
     for (int board = 0; board < 20; ++board)
-        ASSERT_TRUE(sim::applyFaultBeforeCall(board, "GetLinkInfo", NO_COMMAND, fault)) << "board " << board;
+        ASSERT_TRUE(sim::recordCallAndApplyFault(board, "GetLinkInfo", NO_COMMAND, fault)) << "board " << board;
     EXPECT_EQ(fault.result, RESULT);
     EXPECT_EQ(fault.status, MAILBOX_ERROR);
     sim::removeFault(lastingFault);
@@ -83,7 +83,7 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
             SCOPED_TRACE(row.call + std::string(isBusy ? ", busy" : ""));
             sim::Fault fault;
             EXPECT_EQ(makeCall(3, row.call, row.command), SUCCESS) << "calls to another board must succeed";
-            ASSERT_TRUE(sim::applyFaultBeforeCall(2, row.call, row.command, fault));
+            ASSERT_TRUE(sim::recordCallAndApplyFault(2, row.call, row.command, fault));
             EXPECT_EQ(fault.result, isBusy ? row.resultIfBusy : row.result);
             // A call without a command has no mailbox status. It sets errno instead.
             const bool hasMailbox = row.command != NO_COMMAND;

@@ -104,9 +104,9 @@ TEST_F(Sysfs, ShowsThePortAsOnlineWhileItsAdapterRestarts)
     const fs::path state = findHostFolder(port) / "port_state";
 
     // The adapter goes out of service, and then back into service.
-    sim::requestAdapterState(port, sim::AdapterState::Offline);
+    sim::setAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
-    sim::requestAdapterState(port, sim::AdapterState::Online);
+    sim::setAdapterState(port, sim::AdapterState::Online);
     EXPECT_EQ(readLine(state), "Online");
 
     // The link is down, and a restart brings it up. While the adapter is still restarting, sysfs already shows that the
@@ -119,7 +119,7 @@ TEST_F(Sysfs, ShowsThePortAsOnlineWhileItsAdapterRestarts)
 
     // A port that is out of service is shown as offline, even if its cable is unplugged.
     sim::setLink(port, sim::LinkState::Unplugged);
-    sim::requestAdapterState(port, sim::AdapterState::Offline);
+    sim::setAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
 }
 

@@ -33,47 +33,47 @@ const Setting type(CHANNEL, "Type", "NIC|FCoE|iSCSI");
 
 const Action configureBandwidthAction(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"},
                                       [](Node& channel, const Arguments& arguments) -> CallResult {
-                                          return {configureBandwidth(channel, {parseNumberOrRefuse(arguments[0]),
-                                                                               parseNumberOrRefuse(arguments[1])}),
+                                          return {configureBandwidth(channel, {parseNumberOrThrow(arguments[0]),
+                                                                               parseNumberOrThrow(arguments[1])}),
                                                   "channel bandwidth"};
                                       });
 
 // ---- Profiles. Clients can only change the configured profile, not the active one.
 
 // Refuses the call if the port does not belong to the configured profile.
-void refuseUnlessInConfiguredProfile(const Node& port)
+void throwUnlessInConfiguredProfile(const Node& port)
 {
     if (port.parent()->name() != CONFIGURED)
         throw CallResult(READ_ONLY);
 }
 
 const Setting id(CONFIGURED, "ProfileId", ANY_TEXT, [](Node& profile, const std::string& text) -> CallResult {
-    const uint32_t newId = parseNumberOrRefuse(text);
+    const uint32_t newId = parseNumberOrThrow(text);
     if (newId == profile.number("ProfileId"))
         return DONE;  // selecting the profile again would reset the protocols of the functions
     return setProfileId(getController(profile), newId);
 });
 
 const Setting portChannelMode("Port", "MCType", ANY_TEXT, [](Node& port, const std::string& text) -> CallResult {
-    refuseUnlessInConfiguredProfile(port);
+    throwUnlessInConfiguredProfile(port);
     return setChannelMode(port, text);
 });
 
 const Setting protocol("Function", "Protocol", ANY_TEXT, [](Node& function, const std::string& text) -> CallResult {
-    refuseUnlessInConfiguredProfile(*function.parent());
+    throwUnlessInConfiguredProfile(*function.parent());
     return setProtocol(function, text);
 });
 
 const Setting functionSriovState("Function", "SRIOVState", "Enabled|Disabled",
                                  [](Node& function, const std::string& text) -> CallResult {
-                                     refuseUnlessInConfiguredProfile(*function.parent());
+                                     throwUnlessInConfiguredProfile(*function.parent());
                                      function.set("SRIOVState", text);
                                      return DONE;
                                  });
 
 const Action selectProfile(PROFILES, "SetProfileId", {"Id"},
                            [](Node& profiles, const Arguments& arguments) -> CallResult {
-                               return setProfileId(getController(profiles), parseNumberOrRefuse(arguments[0]));
+                               return setProfileId(getController(profiles), parseNumberOrThrow(arguments[0]));
                            });
 
 const Action assignProtocols(PROFILES, "SetPortProtocols",
@@ -101,7 +101,7 @@ const Action restoreFactoryProfileAction(PROFILES, "SetFactoryDefaults", {},
 const Action setMaxFunctionNumberAction(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
                                         [](Node& profile, const Arguments& arguments) -> CallResult {
                                             const auto number = arguments[0]
-                                                                    ? std::optional(parseNumberOrRefuse(arguments[0]))
+                                                                    ? std::optional(parseNumberOrThrow(arguments[0]))
                                                                     : std::nullopt;
                                             return setMaxFunctionNumber(getController(profile), number);
                                         });
@@ -113,7 +113,7 @@ const Setting ffvName("Bandcore", "FFVName");
 
 const Action selectLinkConfig(LINKS, "SetLinkConfigID", {"Id"},
                               [](Node& configs, const Arguments& arguments) -> CallResult {
-                                  return setLinkConfig(getController(configs), parseNumberOrRefuse(arguments[0]));
+                                  return setLinkConfig(getController(configs), parseNumberOrThrow(arguments[0]));
                               });
 
 // Clients also pass an id to this action, like to the action above. The adapter ignores the id, and selects the link

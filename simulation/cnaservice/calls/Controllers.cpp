@@ -115,19 +115,20 @@ const Action saveCommandOutput(CONTROLLER, "RetrieveFwCliData", {"File", "Comman
 
 // ---- Removal of the configuration. These actions only set the property ".Erased", so that tests can see the call.
 
-CallResult markAsErased(Node& owner, const Arguments&)
+CallResult markConfigurationAsErased(Node& owner, const Arguments&)
 {
     owner.set(".Erased", "yes");
     return DONE;
 }
 
-const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, markAsErased);
-const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, markAsErased);
-const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, markAsErased);
-const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, markAsErased);
-const Action resetFactoryDefaults(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
+const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, markConfigurationAsErased);
+const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {},
+                       markConfigurationAsErased);
+const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, markConfigurationAsErased);
+const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, markConfigurationAsErased);
+const Action resetFactoryDefaults(CONTROLLER, "ResetFactoryDefaults", {}, markConfigurationAsErased);
 const Action eraseController(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
-    markAsErased(controller, arguments);  // always succeeds
+    markConfigurationAsErased(controller, arguments);  // always succeeds
     CallResult result(REBOOT_REQUIRED);
     // CallResult has set the status to FAILED, as for all codes from FIRST_BACKEND_CODE on. But for this action, a real
     // management service returns the code itself.

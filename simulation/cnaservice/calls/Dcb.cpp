@@ -16,7 +16,7 @@ Node& getPort(const Node& node)
 
 // Stores a new value of the property NAME. Then the port negotiates with its link partner again.
 template <const char* NAME>
-CallResult setPropertyAndNegotiate(Node& owner, const std::string& text)
+CallResult setPropertyAndNegotiateDcb(Node& owner, const std::string& text)
 {
     owner.set(NAME, text);
     negotiateDcb(getPort(owner));
@@ -33,7 +33,7 @@ const Setting lldpSettings[] = {{LLDP, "TxState", ON_OFF},
                                 {LLDP, "SystemCapabilitiesTLV", ON_OFF}};
 
 constexpr char STATE[] = "DCBXState";
-const Setting state("DCBXPortVars", STATE, ON_OFF, setPropertyAndNegotiate<STATE>);
+const Setting state("DCBXPortVars", STATE, ON_OFF, setPropertyAndNegotiateDcb<STATE>);
 const Setting mode("DCBXPortVars", "DCBXMode", "CEE|CIN");
 
 // ---- Settings that all DCB features have
@@ -42,9 +42,9 @@ constexpr char ENABLED[] = "Enabled", ADVERTISE[] = "Advertise", WILLING[] = "Wi
 
 struct FeatureSettings {
     FeatureSettings(const char* type)
-        : enabled(type, ENABLED, "yes|no", setPropertyAndNegotiate<ENABLED>),
-          advertise(type, ADVERTISE, "yes|no", setPropertyAndNegotiate<ADVERTISE>),
-          willing(type, WILLING, "yes|no", setPropertyAndNegotiate<WILLING>)
+        : enabled(type, ENABLED, "yes|no", setPropertyAndNegotiateDcb<ENABLED>),
+          advertise(type, ADVERTISE, "yes|no", setPropertyAndNegotiateDcb<ADVERTISE>),
+          willing(type, WILLING, "yes|no", setPropertyAndNegotiateDcb<WILLING>)
     {
     }
 
@@ -55,7 +55,7 @@ const FeatureSettings featureSettings[] = {PFC, GROUPS, APPLICATIONS, QCN};
 // ---- Priorities
 
 const Setting pfcPriorities(PFC, "PriorityBitMap", "0..0xff", [](Node& setting, const std::string& text) -> CallResult {
-    setting.setHex("PriorityBitMap", parseNumberOrRefuse(text));
+    setting.setHex("PriorityBitMap", parseNumberOrThrow(text));
     negotiateDcb(getPort(setting));
     return DONE;
 });
@@ -65,8 +65,8 @@ const Action configurePriorityGroup("PG", "ConfigurePGSettings", {"Priorities=0.
                                         if (group.parent()->name() != GROUPS)
                                             return READ_ONLY;  // this is a group of the operational settings
                                         PriorityGroups groups = readPriorityGroups(*group.parent());
-                                        groups.priorities.at(group.instance()) = parseNumberOrRefuse(arguments[0]);
-                                        groups.bandwidths.at(group.instance()) = parseNumberOrRefuse(arguments[1]);
+                                        groups.priorities.at(group.instance()) = parseNumberOrThrow(arguments[0]);
+                                        groups.bandwidths.at(group.instance()) = parseNumberOrThrow(arguments[1]);
                                         return configurePriorityGroups(getPort(group), groups);
                                     });
 
@@ -74,7 +74,7 @@ const Action configurePriorityGroup("PG", "ConfigurePGSettings", {"Priorities=0.
 const Setting group15Priorities(GROUPS, "PG15PriorityMembership", "0..0xff",
                                 [](Node& setting, const std::string& text) -> CallResult {
                                     PriorityGroups groups = readPriorityGroups(setting);
-                                    groups.prioritiesOfGroup15 = parseNumberOrRefuse(text);
+                                    groups.prioritiesOfGroup15 = parseNumberOrThrow(text);
                                     return configurePriorityGroups(getPort(setting), groups);
                                 });
 
@@ -83,15 +83,15 @@ const Setting group15Priorities(GROUPS, "PG15PriorityMembership", "0..0xff",
 const Action addApplicationAction(APPLICATIONS, "AddApplicationTLV",
                                   {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
                                   [](Node& setting, const Arguments& arguments) -> CallResult {
-                                      return addApplicationPriority(getPort(setting), parseNumberOrRefuse(arguments[0]),
-                                                                    parseNumberOrRefuse(arguments[1]),
-                                                                    parseNumberOrRefuse(arguments[2]));
+                                      return addApplicationPriority(getPort(setting), parseNumberOrThrow(arguments[0]),
+                                                                    parseNumberOrThrow(arguments[1]),
+                                                                    parseNumberOrThrow(arguments[2]));
                                   });
 
 const Action removeApplicationAction(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
                                      [](Node& setting, const Arguments& arguments) -> CallResult {
                                          return removeApplicationPriority(getPort(setting),
-                                                                          parseNumberOrRefuse(arguments[0]));
+                                                                          parseNumberOrThrow(arguments[0]));
                                      });
 
 }  // namespace

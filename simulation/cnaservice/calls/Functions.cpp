@@ -48,10 +48,10 @@ const Action configureBootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priori
 
 // ---- PCI configuration space
 
-CallResult dumpConfigSpace(Node& pci, const char* functionType, const Arguments& arguments)
+CallResult formatPciConfigSpace(Node& pci, const char* functionType, const Arguments& arguments)
 {
-    const auto space = buildConfigSpace(pci);
-    const size_t offset = parseNumberOrRefuse(arguments[0]), length = parseNumberOrRefuse(arguments[1]);
+    const auto space = createPciConfigSpace(pci);
+    const size_t offset = parseNumberOrThrow(arguments[0]), length = parseNumberOrThrow(arguments[1]);
     if (pci.parent()->type() != functionType || offset + length > space.size())
         return INVALID_VALUE;
     return {DONE, hexText(space.data() + offset, length, " ")};
@@ -59,11 +59,11 @@ CallResult dumpConfigSpace(Node& pci, const char* functionType, const Arguments&
 
 const Action dumpNicConfigSpace("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
                                 [](Node& pci, const Arguments& arguments) {
-                                    return dumpConfigSpace(pci, NIC, arguments);
+                                    return formatPciConfigSpace(pci, NIC, arguments);
                                 });
 const Action dumpIscsiConfigSpace("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
                                   [](Node& pci, const Arguments& arguments) {
-                                      return dumpConfigSpace(pci, "iSCSIPhysicalHBA", arguments);
+                                      return formatPciConfigSpace(pci, "iSCSIPhysicalHBA", arguments);
                                   });
 
 }  // namespace

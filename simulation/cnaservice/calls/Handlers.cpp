@@ -9,7 +9,7 @@ namespace service {
 
 // ---- Texts
 
-uint32_t parseNumberOrRefuse(const Argument& argument)
+uint32_t parseNumberOrThrow(const Argument& argument)
 {
     uint64_t number = 0;
     if (!argument || !sim::parseNumber(*argument, number) || number > UINT32_MAX)
@@ -17,9 +17,9 @@ uint32_t parseNumberOrRefuse(const Argument& argument)
     return uint32_t(number);
 }
 
-Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance)
+Node& getChildOrThrow(const Node& parent, const char* type, const Argument& instance)
 {
-    Node* child = parent.find(type + std::to_string(parseNumberOrRefuse(instance)));
+    Node* child = parent.find(type + std::to_string(parseNumberOrThrow(instance)));
     if (!child)
         throw CallResult(INVALID_VALUE, std::string("no such ") + type);
     return *child;
@@ -34,8 +34,8 @@ StatusCode checkValue(std::string_view allowedValues, const std::string& text)
     uint64_t number = 0;
     if (!sim::parseNumber(text, number))
         return INVALID_VALUE;
-    const uint32_t lowest = parseNumberOrRefuse(std::string(allowedValues.substr(0, dots)));
-    const uint32_t highest = parseNumberOrRefuse(std::string(allowedValues.substr(dots + 2)));
+    const uint32_t lowest = parseNumberOrThrow(std::string(allowedValues.substr(0, dots)));
+    const uint32_t highest = parseNumberOrThrow(std::string(allowedValues.substr(dots + 2)));
     return number >= lowest && number <= highest ? DONE : OUT_OF_RANGE;
 }
 
@@ -68,7 +68,7 @@ static const Entry* findHandler(const Node& owner, const std::string& name)
 // ---- Actions
 
 // Parses a parameter such as "[Cycles=1..4096]". The comment of struct Action explains this form.
-static Action::Parameter parseParameter(std::string text)
+static Action::Parameter parseActionParameter(std::string text)
 {
     const bool isRequired = !text.starts_with('[');
     if (!isRequired)
@@ -80,7 +80,7 @@ static Action::Parameter parseParameter(std::string text)
 Action::Action(const char* type, const char* name, std::initializer_list<const char*> parameterTexts, Handler handler)
     : handler(handler)
 {
-    std::ranges::transform(parameterTexts, std::back_inserter(parameters), parseParameter);
+    std::ranges::transform(parameterTexts, std::back_inserter(parameters), parseActionParameter);
     registerHandler(type, name, this);
 }
 

@@ -43,10 +43,10 @@ using Arguments = std::array<Argument, 6>;
 
 // Returns the number in an argument, which is decimal, or hexadecimal after "0x". If the argument contains no number,
 // the function throws a CallResult, which makes the call fail with INVALID_VALUE.
-uint32_t parseNumberOrRefuse(const Argument& argument);
+uint32_t parseNumberOrThrow(const Argument& argument);
 // Returns the child with this number. If there is no such child, the function throws a CallResult, which makes the call
 // fail with INVALID_VALUE.
-Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance);
+Node& getChildOrThrow(const Node& parent, const char* type, const Argument& instance);
 
 inline constexpr char ANY_TEXT[] = "";  // allowed values of an argument or a setting: all texts are allowed
 // Returns DONE if the text is one of the allowed values. They are a list ("a|b|c"), a range ("1..9") or ANY_TEXT.

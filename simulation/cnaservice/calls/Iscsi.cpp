@@ -8,7 +8,7 @@ constexpr char INITIATOR[] = "LogicalHBA";
 
 Portal parsePortal(const Argument& address, const Argument& port)
 {
-    return {*address, parseNumberOrRefuse(port)};
+    return {*address, parseNumberOrThrow(port)};
 }
 
 // ---- The function and its initiator
@@ -54,17 +54,17 @@ const Action addSendTargetPortalAction("Discovery", "AddSendTargetPortal", {"Add
 
 const Action deleteSendTargetPortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
                                     [](Node& discovery, const Arguments& arguments) -> CallResult {
-                                        discovery.remove(getChildOrRefuse(discovery, "SendTargetPortal", arguments[0]));
+                                        discovery.remove(getChildOrThrow(discovery, "SendTargetPortal", arguments[0]));
                                         return DONE;
                                     });
 
-CallResult searchTargets(Node& owner, const Arguments&)
+CallResult runTargetDiscovery(Node& owner, const Arguments&)
 {
     discoverTargets(owner.ancestor(INITIATOR));
     return DONE;
 }
-const Action discoverTargetsAction("SendTargetPortal", "DiscoverTargets", {}, searchTargets);
-const Action refresh("Discovery", "RefreshAvailableTargets", {}, searchTargets);
+const Action discoverTargetsAction("SendTargetPortal", "DiscoverTargets", {}, runTargetDiscovery);
+const Action refresh("Discovery", "RefreshAvailableTargets", {}, runTargetDiscovery);
 
 // ---- Targets
 
@@ -80,7 +80,7 @@ const Action addTargetAction(INITIATOR, "AddTarget", {"Name", "Address", "Port",
 
 const Action deleteTarget(INITIATOR, "DeleteTarget", {"Instance"},
                           [](Node& initiator, const Arguments& arguments) -> CallResult {
-                              return removeTarget(getChildOrRefuse(initiator, "Target", arguments[0]));
+                              return removeTarget(getChildOrThrow(initiator, "Target", arguments[0]));
                           });
 
 const Action addPortalToTarget("Target", "AddTargetPortal", {"Address", "Port"},
@@ -103,7 +103,7 @@ const Action loginAction("Target", "Login",
                          {"[Address]", "[Port]", "[Name]", "[Qualifier=0..65535]", "Boot=True|False"}, logInToTarget);
 
 const Action logoutAction("Target", "Logout", {"Instance"}, [](Node& target, const Arguments& arguments) -> CallResult {
-    return logout(getChildOrRefuse(target, "Session", arguments[0]));
+    return logout(getChildOrThrow(target, "Session", arguments[0]));
 });
 
 const Action rescanLuns("Target", "RescanLUNs", {}, [](Node& target, const Arguments&) -> CallResult {

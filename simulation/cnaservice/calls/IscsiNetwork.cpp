@@ -10,8 +10,8 @@ constexpr char TCP_IP[] = "TCPIPConfiguration", IPV6[] = "IPv6Configuration";
 
 const Action configureVlanAction(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"},
                                  [](Node& tcpIp, const Arguments& arguments) -> CallResult {
-                                     return configureVlan(tcpIp, parseNumberOrRefuse(arguments[0]),
-                                                          parseNumberOrRefuse(arguments[1]));
+                                     return configureVlan(tcpIp, parseNumberOrThrow(arguments[0]),
+                                                          parseNumberOrThrow(arguments[1]));
                                  });
 
 const Action disableVlanAction(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Arguments&) -> CallResult {
@@ -33,7 +33,7 @@ const Action disableDhcp(TCP_IP, "DHCPDisable", {},
 // Sets the IPv4 address and the subnet mask.
 const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
                      [](Node& tcpIp, const Arguments& arguments) -> CallResult {
-                         return configureAddress(tcpIp, *arguments[0], *arguments[1]);
+                         return configureIpv4Address(tcpIp, *arguments[0], *arguments[1]);
                      });
 
 const Setting gateway(TCP_IP, "DefaultGateway", ANY_TEXT,
@@ -51,7 +51,7 @@ const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Arguments& 
 
 CallResult setIpv6Address(Node& ipv6, const char* property, const std::string& text)
 {
-    const std::string address = normalizeAddress(text);
+    const std::string address = normalizeIpAddress(text);
     if (address.find(':') == address.npos)
         return INVALID_VALUE;
     ipv6.set(property, address);
@@ -74,7 +74,7 @@ const Action configureIpv6Address(IPV6, "ConfigureIPv6Address", {"Index=0..2", "
                                       constexpr const char* PROPERTIES[] = {"InitiatorLinkLocalAddress",
                                                                             "InitiatorRoutableAddress1",
                                                                             "InitiatorRoutableAddress2"};
-                                      return setIpv6Address(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])],
+                                      return setIpv6Address(ipv6, PROPERTIES[parseNumberOrThrow(arguments[0])],
                                                             *arguments[1]);
                                   });
 
@@ -90,9 +90,9 @@ const Action deleteDefaultIpv6Gateway(IPV6, "DeleteDefaultIpv6Gateway", {}, [](N
 
 // Deletes an entry of a table. The type of the entries is the name of the table with "Entry", for example
 // "ARPTableEntry".
-CallResult deleteTableEntry(Node& table, const Arguments& arguments)
+CallResult deleteArpOrRouteEntry(Node& table, const Arguments& arguments)
 {
-    table.remove(getChildOrRefuse(table, (table.name() + "Entry").c_str(), arguments[0]));
+    table.remove(getChildOrThrow(table, (table.name() + "Entry").c_str(), arguments[0]));
     return DONE;
 }
 
@@ -102,13 +102,13 @@ const Action addArpEntryAction("ARPTable", "AddARPTableEntry", {"Address", "MACA
                                [](Node& table, const Arguments& arguments) -> CallResult {
                                    return addArpEntry(table.ancestor(TCP_IP), *arguments[0], *arguments[1]);
                                });
-const Action deleteArpEntry("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteTableEntry);
+const Action deleteArpEntry("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteArpOrRouteEntry);
 
 const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
                             [](Node& table, const Arguments& arguments) -> CallResult {
                                 return addRoute(table.ancestor(TCP_IP), *arguments[0], *arguments[1], *arguments[2]);
                             });
-const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteTableEntry);
+const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteArpOrRouteEntry);
 
 // ---- Name servers
 
@@ -116,12 +116,12 @@ const Setting isnsState("iSNS", "iSNSEnabled", "yes|no");
 
 const Action addIsnsServerAction("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
                                  [](Node& isns, const Arguments& arguments) -> CallResult {
-                                     return addIsnsServer(isns, {*arguments[0], parseNumberOrRefuse(arguments[1])});
+                                     return addIsnsServer(isns, {*arguments[0], parseNumberOrThrow(arguments[1])});
                                  });
 
 const Action deleteIsnsServer("iSNS", "DeleteiSNSServer", {"Instance"},
                               [](Node& isns, const Arguments& arguments) -> CallResult {
-                                  isns.remove(getChildOrRefuse(isns, "iSNSServer", arguments[0]));
+                                  isns.remove(getChildOrThrow(isns, "iSNSServer", arguments[0]));
                                   return DONE;
                               });
 

@@ -30,7 +30,7 @@ const Action beacon(PORT, "Beacon", {"Seconds=0..255", "Interval=0..255", "State
 const Action setPortSpeedAction(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
                                 [](Node& port, const Arguments& arguments) -> CallResult {
                                     const auto length =
-                                        arguments[2] ? std::optional(parseNumberOrRefuse(arguments[2])) : std::nullopt;
+                                        arguments[2] ? std::optional(parseNumberOrThrow(arguments[2])) : std::nullopt;
                                     return setPortSpeed(port, arguments[0].value_or(""), *arguments[1], length);
                                 });
 
@@ -74,7 +74,7 @@ const Action clearPhyCounters(PHY, "ClearCounters", {}, [](Node& phy, const Argu
 // Simulates a self test: copies the results of the test from the hidden node ".SelfTest" to the properties of the PHY,
 // where clients can read them.
 const Action runSelfTest(PHY, "SelfTest", {}, [](Node& phy, const Arguments&) -> CallResult {
-    phy.mergeFrom(phy.at(".SelfTest"));
+    phy.copyPropertiesAndChildrenFrom(phy.at(".SelfTest"));
     return DONE;
 });
 
@@ -89,7 +89,7 @@ constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 
 // Returns the port that a loopback test uses. `source` is the number of the port that sends the data, and `destination`
 // is the number of the port that receives them. The simulation supports only tests in which both are the same port.
-Node& getTestedPort(const Node& diagnostics, const Argument& source, const Argument& destination)
+Node& getPortUnderTest(const Node& diagnostics, const Argument& source, const Argument& destination)
 {
     Node* port = diagnostics.parent()->findChildWithProperty(PORT, "PortNumber", *source);
     if (!port || source != destination)
@@ -98,36 +98,37 @@ Node& getTestedPort(const Node& diagnostics, const Argument& source, const Argum
 }
 
 // Simulates a successful test, which takes no time: reports that all requested cycles have been completed.
-CallResult completeTest(Node& diagnostics, const Argument& cycles)
+CallResult simulateSuccessfulTest(Node& diagnostics, const Argument& cycles)
 {
     diagnostics.set("TotalCompleteCycles", *cycles);
     return DONE;
 }
 
-const Action enterLoopback(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
-                           [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                               getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
-                               return DONE;
-                           });
+const Action enterLoopback(
+    DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
+    [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+        getPortUnderTest(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
+        return DONE;
+    });
 
 const Action leaveLoopback(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
                            [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                               getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
+                               getPortUnderTest(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
                                return DONE;
                            });
 
 const Action runLoopbackTest(DIAGNOSTICS, "NetworkLoopBackTest",
                              {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
                              [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                                 if (getTestedPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") !=
+                                 if (getPortUnderTest(diagnostics, arguments[3], arguments[4]).text(".Loopback") !=
                                      arguments[5])
                                      return {FAILED, "the port is not in this mode"};
-                                 return completeTest(diagnostics, arguments[2]);
+                                 return simulateSuccessfulTest(diagnostics, arguments[2]);
                              });
 
 const Action runDmaTest(DIAGNOSTICS, "HostToDDRDMATest", {"Pattern", "Bytes=4..4096", "Cycles=1..4096"},
                         [](Node& diagnostics, const Arguments& arguments) {
-                            return completeTest(diagnostics, arguments[2]);
+                            return simulateSuccessfulTest(diagnostics, arguments[2]);
                         });
 
 }  // namespace

@@ -24,7 +24,7 @@ static std::condition_variable faultsRemoved;
 static uint64_t faultRemovals;  // protected by the mutex of the service
 
 Service::Service(const std::string& description)
-    : m_initialTree(readTree(std::filesystem::path(SCENARIO_FOLDER) / description))
+    : m_initialTree(readAdapterTree(std::filesystem::path(SCENARIO_FOLDER) / description))
 {
     reset();
     runningService = this;
@@ -39,7 +39,7 @@ void Service::reset()
 {
     std::lock_guard lock(m_mutex);
     m_tree = std::make_unique<Tree>();
-    m_tree->root().mergeFrom(m_initialTree->root());
+    m_tree->root().copyPropertiesAndChildrenFrom(m_initialTree->root());
     m_faults.clear();
     m_requests.clear();
     lastResult = {};
@@ -75,7 +75,7 @@ std::vector<Request> Service::requests() const
     return m_requests;
 }
 
-void Service::clearRequests()
+void Service::clearRecordedRequests()
 {
     std::lock_guard lock(m_mutex);
     m_requests.clear();
@@ -89,7 +89,7 @@ void Service::recordRequests(bool isEnabled)
 
 // Records the request. If there is a fault for this request, the function waits for the delay of the fault, and returns
 // the fault.
-std::optional<Fault> Service::recordRequestAndDelay(const Request& request)
+std::optional<Fault> Service::recordRequestAndGetFaultAfterDelay(const Request& request)
 {
     std::unique_lock lock(m_mutex);
     if (m_recordsRequests)
@@ -120,9 +120,9 @@ std::optional<Fault> Service::recordRequestAndDelay(const Request& request)
 // Carries out a request by calling `work`. If there is a fault for this request, the request fails instead. Actions
 // always change the last status of the thread. Other requests change the last status only if they fail.
 template <typename Work>
-uint32_t Service::handleCall(const Request& request, Work work)
+uint32_t Service::runCallOrSimulateFault(const Request& request, Work work)
 {
-    const std::optional<Fault> fault = recordRequestAndDelay(request);
+    const std::optional<Fault> fault = recordRequestAndGetFaultAfterDelay(request);
     CallResult callResult;
     if (fault && fault->status) {
         callResult = {fault->code, fault->text};
@@ -151,7 +151,7 @@ Node& Service::getNode(int32_t tag)
     return *found;
 }
 
-int32_t Service::getOrCreateTag(const Member& member)
+int32_t Service::getOrCreateMemberTag(const Member& member)
 {
     const auto [entry, isNew] = m_memberTags.emplace(member, FIRST_MEMBER_TAG + int32_t(m_members.size()));
     if (isNew)
@@ -170,7 +170,7 @@ const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup 
 }
 
 // Returns the name of the node, property or action with this tag, or an empty text if the tag is unknown.
-std::string Service::getNameOfTag(int32_t tag)
+std::string Service::findNameByTag(int32_t tag)
 {
     std::lock_guard lock(m_mutex);
     if (const Node* found = m_tree->findByTag(tag))
@@ -194,7 +194,7 @@ static std::string getNameInTree(const Node& owner, const std::string& name)
 // searches for its name.
 uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind)
 {
-    return handleCall({"find", name}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"find", name}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
         // MAL_PATH stands for all three kinds.
         const auto isWantedKind = [kind](MalLookup memberKind) { return kind == memberKind || kind == MAL_PATH; };
@@ -203,9 +203,9 @@ uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t
         if (const Node* child = isWantedKind(MAL_CHILD) ? owner.find(name) : nullptr)
             *tag = child->tag();
         else if (isWantedKind(MAL_PROPERTY) && owner.hasProperty(getNameInTree(owner, name)))
-            *tag = getOrCreateTag({parent, MAL_PROPERTY, name});
+            *tag = getOrCreateMemberTag({parent, MAL_PROPERTY, name});
         else if (isWantedKind(MAL_ACTION) && Action::find(owner, name))
-            *tag = getOrCreateTag({parent, MAL_ACTION, name});
+            *tag = getOrCreateMemberTag({parent, MAL_ACTION, name});
         else
             return {FAILED, "no " + name + " of this kind in " + owner.name()};
         return DONE;
@@ -214,7 +214,7 @@ uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t
 
 uint32_t Service::listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
-    return handleCall({"list", type}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"list", type}, [&]() -> CallResult {
         const std::vector<Node*>& children = getNode(parent).childrenOfType(type);
         if (children.size() > *count)
             return ARRAY_TOO_SMALL;
@@ -227,7 +227,7 @@ uint32_t Service::listInstances(int32_t parent, const char* type, uint32_t* inst
 
 uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uint32_t size)
 {
-    return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"get", findNameByTag(property)}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
         const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
         const std::string name = getNameInTree(owner, clientName);  // for example "MACAddress" for "MacAddress"
@@ -239,7 +239,7 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 uint32_t Service::setProperty(int32_t parent, int32_t property, const std::string& value)
 {
     const std::string recordedValue = "=" + value;  // see Request::arguments
-    return handleCall({"set", getNameOfTag(property), recordedValue}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"set", findNameByTag(property), recordedValue}, [&]() -> CallResult {
         Node& owner = getNode(parent);
         const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
         const std::string name = getNameInTree(owner, clientName);  // for example "MACAddress" for "MacAddress"
@@ -255,7 +255,7 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
 
 uint32_t Service::refreshNode(int32_t tag)
 {
-    return handleCall({"refresh", getNameOfTag(tag)}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"refresh", findNameByTag(tag)}, [&]() -> CallResult {
         getNode(tag);  // only checks that the node exists, because the tree is always up to date
         return DONE;
     });
@@ -263,7 +263,7 @@ uint32_t Service::refreshNode(int32_t tag)
 
 uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescription* description)
 {
-    return handleCall({"describe", getNameOfTag(action)}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"describe", findNameByTag(action)}, [&]() -> CallResult {
         *description = {};
         const Action* found = Action::find(getNode(parent), getMemberName(parent, action, MAL_ACTION));
         for (const Action::Parameter& parameter : found->parameters) {
@@ -298,7 +298,7 @@ static std::string formatArguments(const Arguments& arguments)
 uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
 {
     const Arguments arguments = readArguments(*params);
-    return handleCall({"do", getNameOfTag(action), formatArguments(arguments)}, [&] {
+    return runCallOrSimulateFault({"do", findNameByTag(action), formatArguments(arguments)}, [&] {
         Node& owner = getNode(parent);
         const Action* found = Action::find(owner, getMemberName(parent, action, MAL_ACTION));
         const CallResult callResult = found->run(owner, arguments);
@@ -309,7 +309,7 @@ uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionPara
 
 uint32_t Service::getLastStatus(int32_t* code, char* text)
 {
-    return handleCall({"status"}, [&]() -> CallResult {
+    return runCallOrSimulateFault({"status"}, [&]() -> CallResult {
         *code = lastResult.code;
         snprintf(text, MAL_STATUS_TEXT_SIZE, "%s", lastResult.text.c_str());
         return DONE;
@@ -319,7 +319,7 @@ uint32_t Service::getLastStatus(int32_t* code, char* text)
 // Handles a call that only starts or ends the connection of a client. Such a call is only recorded.
 uint32_t Service::recordCall(const char* verb)
 {
-    return handleCall({verb}, [] { return CallResult(); });
+    return runCallOrSimulateFault({verb}, [] { return CallResult(); });
 }
 
 const MalService& Service::functions()

@@ -53,8 +53,9 @@ public:
     void removeFault(int number);
     void removeAllFaults();
 
-    std::vector<Request> requests() const;  // all requests since the last clearRequests(), also those that have failed
-    void clearRequests();
+    std::vector<Request> requests()
+        const;  // all requests since the last clearRecordedRequests(), also those that have failed
+    void clearRecordedRequests();
     void recordRequests(bool isEnabled);  // benchmarks disable the recording, which is enabled at first
 
 private:
@@ -69,12 +70,12 @@ private:
     };
 
     template <typename Work>
-    uint32_t handleCall(const Request& request, Work work);
-    std::optional<Fault> recordRequestAndDelay(const Request& request);
-    std::string getNameOfTag(int32_t tag);
+    uint32_t runCallOrSimulateFault(const Request& request, Work work);
+    std::optional<Fault> recordRequestAndGetFaultAfterDelay(const Request& request);
+    std::string findNameByTag(int32_t tag);
     Node& getNode(int32_t tag);
     const std::string& getMemberName(int32_t owner, int32_t tag, MalLookup kind);
-    int32_t getOrCreateTag(const Member& member);
+    int32_t getOrCreateMemberTag(const Member& member);
 
     uint32_t findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind);
     uint32_t listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);

@@ -110,7 +110,7 @@ uint8_t readEeprom(Port& port, ConfigCommand& command)
     const uint32_t offset = in.u32le();
     if (!in.ok() || offset >= FRU_SIZE)
         return CONFIG_BAD_FIELD;
-    const Bytes image = makeEepromImage(port);
+    const Bytes image = makeFruEepromImage(port);
     const size_t availableLength = std::min<size_t>(length, FRU_SIZE - offset);
     return fillResponse(command, Bytes(image.begin() + offset, image.begin() + offset + availableLength));
 }
@@ -171,7 +171,7 @@ uint8_t readBootState(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
 
-uint8_t setBootState(Port& port, ConfigCommand& command)
+uint8_t setBootEnabled(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t CHANGE = 1;  // without this value, the request is not valid
     constexpr size_t REQUEST_SIZE = 4;
@@ -183,7 +183,7 @@ uint8_t setBootState(Port& port, ConfigCommand& command)
     getPortSettings(port).bootEnabled = enabled;
     return CONFIG_DONE;
 }
-const ConfigHandler onWriteBoot(CONFIG_COMMON, 0x43, setBootState);
+const ConfigHandler onWriteBoot(CONFIG_COMMON, 0x43, setBootEnabled);
 
 constexpr size_t BEACON_REQUEST_SIZE = 20;
 

@@ -55,7 +55,7 @@ const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, readFecRegisters);
 // ---- Diagnostic state and D_Port test
 
 // Brings the link into the diagnostic state, which a D_Port test needs, or ends this state.
-uint8_t setDiagnosticState(Port& port, ConfigCommand& command)
+uint8_t setLinkDiagnosticState(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t STATE = 1, CHANGE_STATE = 4;  // flags
     constexpr size_t REQUEST_SIZE = 4;
@@ -70,14 +70,14 @@ uint8_t setDiagnosticState(Port& port, ConfigCommand& command)
         LinkTests& tests = getLinkTests(port);
         tests.diagnostics = flags & STATE;
         tests.dport = {};
-        applyLinkTests(port);
+        updateLinkStateForTests(port);
     }
     return CONFIG_DONE;
 }
-const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, setDiagnosticState);
+const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, setLinkDiagnosticState);
 
 // Starts or stops a D_Port test, or sets or reports whether the switch controls these tests (dynamic mode).
-uint8_t controlDportTest(Port& port, ConfigCommand& command)
+uint8_t handleDportTestRequest(Port& port, ConfigCommand& command)
 {
     enum Mode : uint8_t { SET_DYNAMIC = 1, TEST = 2, QUERY = 3 };
     constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;                         // flags of the request
@@ -112,7 +112,7 @@ uint8_t controlDportTest(Port& port, ConfigCommand& command)
             return CONFIG_BAD_FIELD;
     }
 }
-const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDportTest);
+const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, handleDportTestRequest);
 
 // Reports the results of a D_Port test. While a test is running, the response is CONFIG_BUSY. The test ends after a
 // number of requests for its results. The scenario can set this number with "dport-questions".

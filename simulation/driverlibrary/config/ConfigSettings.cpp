@@ -31,13 +31,13 @@ constexpr Family FAMILIES[] = {
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
 // Returns the number by which SharedState::beacon identifies the port whose beacon is on.
-int32_t beaconNumberOf(const Port& port)
+int32_t getBeaconIdOfPort(const Port& port)
 {
     return port.index() + 1;
 }
 
 // Switches the beacon off if its time has ended. Then returns the number of the port whose beacon is on (see
-// beaconNumberOf()), or 0 if all beacons are off. Lock the adapter before you call this function.
+// getBeaconIdOfPort()), or 0 if all beacons are off. Lock the adapter before you call this function.
 int32_t getPortWithActiveBeacon(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
@@ -102,8 +102,8 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     std::lock_guard lock(adapter);
     SharedState& state = getSharedAdapterState(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
-    // Both numbers identify a port, see beaconNumberOf(). activeBeacon is 0 if all beacons are off.
-    const int32_t thisBeacon = beaconNumberOf(port);
+    // Both numbers identify a port, see getBeaconIdOfPort(). activeBeacon is 0 if all beacons are off.
+    const int32_t thisBeacon = getBeaconIdOfPort(port);
     const int32_t activeBeacon = getPortWithActiveBeacon(state);
     // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off
     // succeeds.
@@ -118,7 +118,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return getPortWithActiveBeacon(getSharedAdapterState(adapter)) == beaconNumberOf(port);
+    return getPortWithActiveBeacon(getSharedAdapterState(adapter)) == getBeaconIdOfPort(port);
 }
 
 }  // namespace sim

@@ -76,7 +76,7 @@ std::string firmwareVersionOf(const Port& port)
 }
 
 // Returns the serial number in the format of the EEPROM, which stores the second half before the first half.
-std::string swappedSerialNumberOf(const Port& port)
+std::string serialNumberWithSwappedHalves(const Port& port)
 {
     constexpr size_t LENGTH = 12;
     std::string serial = port->serialNumber;
@@ -96,7 +96,7 @@ std::string makeUniquePortId(const Port& port)
 constexpr size_t PORT_NAMES_WIDTH = 128;  // width of the field in the EEPROM
 
 // Returns the factory names of all ports of the adapter. Zeros follow the last name.
-std::string portNamesOf(const Port& port)
+std::string portNamesOfAdapter(const Port& port)
 {
     std::string names;
     for (const Port* each : portsOfAdapter(port))
@@ -108,13 +108,13 @@ std::string portNamesOf(const Port& port)
 constexpr FruField FRU[] = {
     {60, 12, partNumberOf},                                                // part number
     {72, 12, [](const Port& port) { return "F-" + partNumberOf(port); }},  // the maker's part number
-    {84, 12, swappedSerialNumberOf},
+    {84, 12, serialNumberWithSwappedHalves},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
     {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
     {159, 16, makeUniquePortId},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
-    {270, PORT_NAMES_WIDTH, portNamesOf},
+    {270, PORT_NAMES_WIDTH, portNamesOfAdapter},
     // Adapters with two chips have a firmware version for each chip.
     {1030, 36, firmwareVersionOf},
     {1066, 36, [](const Port& port) { return firmwareVersionOf(port) + " (second)"; }},
@@ -168,7 +168,7 @@ std::vector<uint8_t> makeVpd(const Port& port)
     return data;
 }
 
-std::vector<uint8_t> makeEepromImage(const Port& port)
+std::vector<uint8_t> makeFruEepromImage(const Port& port)
 {
     Bytes image(FRU_SIZE, 0);
     for (const FruField& field : FRU) {

@@ -29,6 +29,6 @@ std::vector<uint8_t> makeVpd(const Port& port);
 
 inline constexpr size_t FRU_SIZE = 1536;
 // Returns the content of the EEPROM.
-std::vector<uint8_t> makeEepromImage(const Port& port);
+std::vector<uint8_t> makeFruEepromImage(const Port& port);
 
 }  // namespace sim

@@ -29,7 +29,7 @@ struct ObjectRequest {
 enum class BufferDescriptors { None, Present };
 
 // Reads the payload of a request. Sets `isValid` to false if the request has a wrong length or no name.
-ObjectRequest parseObjectRequest(const ConfigCommand& command, BufferDescriptors descriptors)
+ObjectRequest parseFlashObjectRequest(const ConfigCommand& command, BufferDescriptors descriptors)
 {
     ObjectRequest request;
     const bool hasDescriptors = descriptors == BufferDescriptors::Present;
@@ -65,17 +65,17 @@ size_t getMaxTransferSize(const Port& port)
 
 // Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
 template <ConfigFunction Command>
-uint8_t runIfObjectsSupported(Port& port, ConfigCommand& command)
+uint8_t runIfFlashObjectsSupported(Port& port, ConfigCommand& command)
 {
     return getAbilities(port).objects ? Command(port, command) : refuseUnsupported(command);
 }
 
 uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
+    const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
-    const std::vector<ObjectEntry> entries = listObjects(port, request.name);
+    const std::vector<ObjectEntry> entries = listFlashObjects(port, request.name);
     if (entries.empty())
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
@@ -105,13 +105,13 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     storeLe(content.data(), static_cast<uint16_t>(count));
     return fillResponse(command, content);
 }
-const ConfigHandler onList(CONFIG_COMMON, 0xAD, runIfObjectsSupported<listDirectory>);
+const ConfigHandler onList(CONFIG_COMMON, 0xAD, runIfFlashObjectsSupported<listDirectory>);
 
 // Reads a part of an object. If the requested length is 0, the command reports the size of the object instead.
 uint8_t readObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;  // flag in the response: the data extend to the end of the object
-    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
+    const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
@@ -131,7 +131,7 @@ uint8_t readObject(Port& port, ConfigCommand& command)
     storeLe(&content[4], isAtEnd ? END : 0);
     return fillResponse(command, content);
 }
-const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfObjectsSupported<readObject>);
+const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfFlashObjectsSupported<readObject>);
 
 // Writes a piece of an object. The object keeps its old content until the last piece was written. If the last piece has
 // the flag NO_COMMIT, the object does not change at all.
@@ -139,7 +139,7 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
-    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
+    const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
     const size_t length = std::min(requestedLength, getMaxTransferSize(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
@@ -163,19 +163,19 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
     }
     return fillResponse(command, content);
 }
-const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfObjectsSupported<writeObject>);
+const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfFlashObjectsSupported<writeObject>);
 
-uint8_t removeRequestedObject(Port& port, ConfigCommand& command)
+uint8_t removeRequestedFlashObject(Port& port, ConfigCommand& command)
 {
     // The request transfers no data, so it does not describe any buffers.
-    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::None);
+    const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::None);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     if (!removeObject(port, request.name))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
     return CONFIG_DONE;
 }
-const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, runIfObjectsSupported<removeRequestedObject>);
+const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, runIfFlashObjectsSupported<removeRequestedFlashObject>);
 
 }  // namespace
 }  // namespace sim

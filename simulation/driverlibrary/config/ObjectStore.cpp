@@ -24,7 +24,7 @@ constexpr char NEXT_DUMP[] = "next-dump/";   // a dump that waits until the dump
 // ---- Objects from the factory
 
 // Creates a flash object with this body, and with the firmware version of the port in its header.
-Bytes createObjectWithBody(const Port& port, const Bytes& body)
+Bytes createFlashObjectForPort(const Port& port, const Bytes& body)
 {
     const std::string object =
         createFlashObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
@@ -33,23 +33,23 @@ Bytes createObjectWithBody(const Port& port, const Bytes& body)
 
 // Makes an object with invented bytes, for example a program. The first byte depends on the name, so that most objects
 // have different contents.
-Bytes makeInventedObject(const Port& port, const char* name)
+Bytes makeDummyFlashObject(const Port& port, const char* name)
 {
     constexpr size_t BODY_SIZE = 2048;
     Bytes body(BODY_SIZE);
     // Many names have the same beginning and the same end, but different characters in the middle.
     const auto firstByte = static_cast<uint8_t>(name[strlen(name) / 2]);
     std::iota(body.begin(), body.end(), firstByte);
-    return createObjectWithBody(port, body);
+    return createFlashObjectForPort(port, body);
 }
 
-Bytes makeVpdObject(const Port& port, const char* /*name*/)
+Bytes makeVpdFlashObject(const Port& port, const char* /*name*/)
 {
-    return createObjectWithBody(port, makeVpd(port));
+    return createFlashObjectForPort(port, makeVpd(port));
 }
 
 // Makes an object with the settings of congestion management. Each setting has one byte.
-Bytes makeCongestionSettings(const Port&, const char* /*name*/)
+Bytes makeDefaultCongestionSettings(const Port&, const char* /*name*/)
 {
     constexpr size_t SIZE = 32, FIRST_VALUE = 5;
     // The first value is the mode: 0 disables congestion management. The other values are the defaults of the driver.
@@ -60,7 +60,7 @@ Bytes makeCongestionSettings(const Port&, const char* /*name*/)
 }
 
 // Makes the object DUMP_OBJECT, which is empty until the firmware writes a dump.
-Bytes makeEmptyObject(const Port&, const char* /*name*/)
+Bytes makeEmptyFlashObject(const Port&, const char* /*name*/)
 {
     return {};
 }
@@ -88,23 +88,23 @@ bool isEthernet(const Port& port)
 
 // clang-format off
 constexpr FactoryObject FACTORY_OBJECTS[] = {
-    {FIRMWARE_OBJECT, makeInventedObject, existsOnAllPorts},
-    {"/prg/srb.prg", makeInventedObject, existsOnAllPorts},
-    {"/prg/sp_boot.prg", makeInventedObject, existsOnAllPorts},
-    {"/prg/sp_common.prg", makeInventedObject, existsOnAllPorts},
-    {"/prg/sp_fc4.prg", makeInventedObject, isFibreChannel},
-    {"/prg/sp_ntr.prg", makeInventedObject, isEthernet},
-    {"/prg/sp_diags.prg", makeInventedObject, existsOnAllPorts},
-    {"/prg/ulp_fc4.prg", makeInventedObject, isFibreChannel},
-    {"/prg/ulp_ntr.prg", makeInventedObject, isEthernet},
-    {"/prg/ulp_diags.prg", makeInventedObject, existsOnAllPorts},
-    {"/vpd/fc_pf.vpd", makeVpdObject, isFibreChannel},
-    {"/vpd/fcoe_pf.vpd", makeVpdObject, isEthernet},
-    {"/vpd/ntr_pf.vpd", makeVpdObject, isEthernet},
-    {"/xrom/fc.xrom", makeInventedObject, isFibreChannel},
-    {"/xrom/ntr.xrom", makeInventedObject, isEthernet},
-    {"/cfg/port.cfg", makeCongestionSettings, existsOnAllPorts},
-    {DUMP_OBJECT, makeEmptyObject, existsOnAllPorts},
+    {FIRMWARE_OBJECT, makeDummyFlashObject, existsOnAllPorts},
+    {"/prg/srb.prg", makeDummyFlashObject, existsOnAllPorts},
+    {"/prg/sp_boot.prg", makeDummyFlashObject, existsOnAllPorts},
+    {"/prg/sp_common.prg", makeDummyFlashObject, existsOnAllPorts},
+    {"/prg/sp_fc4.prg", makeDummyFlashObject, isFibreChannel},
+    {"/prg/sp_ntr.prg", makeDummyFlashObject, isEthernet},
+    {"/prg/sp_diags.prg", makeDummyFlashObject, existsOnAllPorts},
+    {"/prg/ulp_fc4.prg", makeDummyFlashObject, isFibreChannel},
+    {"/prg/ulp_ntr.prg", makeDummyFlashObject, isEthernet},
+    {"/prg/ulp_diags.prg", makeDummyFlashObject, existsOnAllPorts},
+    {"/vpd/fc_pf.vpd", makeVpdFlashObject, isFibreChannel},
+    {"/vpd/fcoe_pf.vpd", makeVpdFlashObject, isEthernet},
+    {"/vpd/ntr_pf.vpd", makeVpdFlashObject, isEthernet},
+    {"/xrom/fc.xrom", makeDummyFlashObject, isFibreChannel},
+    {"/xrom/ntr.xrom", makeDummyFlashObject, isEthernet},
+    {"/cfg/port.cfg", makeDefaultCongestionSettings, existsOnAllPorts},
+    {DUMP_OBJECT, makeEmptyFlashObject, existsOnAllPorts},
 };
 // clang-format on
 
@@ -134,7 +134,7 @@ const Port& getPortThatStoresObject(const Port& port, const std::string& name)
 
 // Creates the content that the factory has written to an object. Returns false if the factory has not created such an
 // object, or if it was removed. Before you call this function, check that no program has replaced the content.
-bool makeFactoryContent(const Port& port, const std::string& name, Bytes& content)
+bool makeFactoryObjectContent(const Port& port, const std::string& name, Bytes& content)
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
     size_t size;
@@ -160,7 +160,7 @@ bool findObjectSize(const Port& port, const std::string& objectName, size_t& siz
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, size))
         return true;
     Bytes content;
-    if (!makeFactoryContent(port, name, content))
+    if (!makeFactoryObjectContent(port, name, content))
         return false;
     size = content.size();
     return true;
@@ -174,7 +174,7 @@ size_t readObjectAt(const Port& port, const std::string& objectName, size_t offs
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, unusedSize))
         return getPortThatStoresObject(port, name).readBlobAt(CONTENT + name, offset, to, size);
     Bytes content;
-    if (!makeFactoryContent(port, name, content) || offset >= content.size())
+    if (!makeFactoryObjectContent(port, name, content) || offset >= content.size())
         return 0;
     size = std::min(size, content.size() - offset);
     memcpy(to, &content[offset], size);
@@ -255,7 +255,7 @@ ImageVerdict checkFirmwareImage(const Port& port)
     return isComplete ? ImageVerdict::Good : ImageVerdict::Damaged;
 }
 
-std::vector<ObjectEntry> listObjects(const Port& port, const std::string& objectName)
+std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& objectName)
 {
     std::string directory = makeAbsoluteName(objectName);
     if (directory.back() != '/')
@@ -264,7 +264,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
     std::vector<std::string> names;
     Bytes content;
     for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
-        if (makeFactoryContent(port, factoryObject.name, content))
+        if (makeFactoryObjectContent(port, factoryObject.name, content))
             names.push_back(factoryObject.name);
     }
     // Some objects are stored for this port, and others for the first port of the adapter.
@@ -310,7 +310,7 @@ void writeFirmwareDump(const Port& port)
     const Port& storingPort = firstPortOfAdapter(port);
     std::lock_guard lock(storingPort);
     const uint32_t earlierDumps = storingPort.record<uint32_t>("firmware dumps")++;
-    Bytes dump = makeInventedObject(port, DUMP_OBJECT);
+    Bytes dump = makeDummyFlashObject(port, DUMP_OBJECT);
     dump.resize(port.getNumericSetting("dump-size", DEFAULT_DUMP_SIZE),
                 static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;

@@ -37,7 +37,7 @@ struct ObjectEntry {
     size_t size;  // in bytes; for a directory, the number of objects in it
 };
 // Returns an empty list if there is no such directory.
-std::vector<ObjectEntry> listObjects(const Port& port, const std::string& directory);
+std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& directory);
 
 // Writes a dump to DUMP_OBJECT, as the firmware does when a program requests a dump with KDL_SetDumpEnv(). If
 // DUMP_OBJECT still contains an older dump, the new dump waits until the older one was removed. The setting "dump-size"

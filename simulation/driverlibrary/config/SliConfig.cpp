@@ -91,7 +91,7 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(responseSize));
     if (command.fullResponseSize > responseSize)
         mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullResponseSize));
-    putConfigStatus(mailbox, status, command.additionalStatus);
+    putConfigCommandStatus(mailbox, status, command.additionalStatus);
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }
 
@@ -108,7 +108,7 @@ int getConfigCommandCode(const Mailbox& mailbox)
     return mailbox.bytes[header + SUBSYSTEM] << 8 | mailbox.bytes[header + OPCODE];
 }
 
-void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional)
+void putConfigCommandStatus(Mailbox& mailbox, uint8_t status, uint16_t additional)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
     const bool isTooShort = header + HEADER_SIZE > mailbox.size;

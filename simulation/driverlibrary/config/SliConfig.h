@@ -12,6 +12,6 @@ int getConfigCommandCode(const Mailbox& mailbox);
 
 // Writes the status into the header of the response. `additional` consists of the additional status (lower byte) and
 // the second additional status (upper byte).
-void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional);
+void putConfigCommandStatus(Mailbox& mailbox, uint8_t status, uint16_t additional);
 
 }  // namespace sim

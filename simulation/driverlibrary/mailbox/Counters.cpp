@@ -53,7 +53,7 @@ void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&cou
         std::fill(std::begin(counters), std::end(counters), 0);
 }
 
-uint16_t handleReadStatus(Port& port, Mailbox& mailbox)
+uint16_t handleReadStatusCommand(Port& port, Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
     constexpr uint16_t LOGINS = 3, EXCHANGES = 7;           // invented numbers
@@ -64,14 +64,15 @@ uint16_t handleReadStatus(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t handleReadLinkStatus(Port& port, Mailbox& mailbox)
+uint16_t handleReadLinkStatusCommand(Port& port, Mailbox& mailbox)
 {
     const bool mustClear = mailbox.u32(CLEAR) == CLEAR_LINK_STATUS;
     reportCounters(mailbox, LINK_STATUS_OFFSETS, getPortCounters(port).link, mustClear);
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{READ_STATUS, handleReadStatus}, {READ_LINK_STATUS, handleReadLinkStatus}};
+const MailboxHandler handlers[] = {{READ_STATUS, handleReadStatusCommand},
+                                   {READ_LINK_STATUS, handleReadLinkStatusCommand}};
 
 }  // namespace
 }  // namespace sim

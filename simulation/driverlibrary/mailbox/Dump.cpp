@@ -66,7 +66,7 @@ uint16_t convertToMailboxStatus(RegionResult result)
 
 // Reports the temperature and its limits, for example the setting "temperature.critical". The setting "sensor = 0"
 // simulates an adapter without a sensor.
-uint16_t reportTemperature(const Port& port, Mailbox& mailbox)
+uint16_t replyWithTemperature(const Port& port, Mailbox& mailbox)
 {
     if (!port.getNumericSetting("sensor", 1) || mailbox.u16(NUMBER) != SENSOR_ENTRY)
         return MAILBOX_NOT_SUPPORTED;
@@ -87,7 +87,7 @@ uint32_t getReportedLength(const Port& port, uint32_t rightLength)
     return static_cast<uint32_t>(port.getNumericSetting("claimed-length", rightLength));
 }
 
-uint16_t handleDump(Port& port, Mailbox& mailbox)
+uint16_t handleDumpCommand(Port& port, Mailbox& mailbox)
 {
     std::vector<uint8_t> content;
     switch (mailbox.u8(TYPE) & TYPE_MASK) {
@@ -114,7 +114,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
                 return MAILBOX_NOT_SUPPORTED;
             return replyWithContent(mailbox, content);
         case DUMP_SENSOR:
-            return reportTemperature(port, mailbox);
+            return replyWithTemperature(port, mailbox);
         default:
             return MAILBOX_NOT_SUPPORTED;
     }
@@ -158,7 +158,7 @@ uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
     return MAILBOX_FAILED;
 }
 
-const MailboxHandler handlers[] = {{DUMP, handleDump}, {UPDATE_CONFIG, createOrWriteRegion}};
+const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, createOrWriteRegion}};
 
 // ---- Driver calls that read and write regions and transceivers without a mailbox
 

@@ -40,7 +40,7 @@ struct CopyRecord {
 //     CONTINUE_ERASE  ERASE_COMPLETE
 //     CONTINUE_COPY   COPY_RUNNING
 //     CONTINUE_COPY   COPY_DONE
-uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
+uint16_t copyBootBiosToExpansionRom(Port& port, Mailbox& mailbox)
 {
     CopyRecord& copy = port.record<CopyRecord>("expansion ROM");
     const uint8_t step = mailbox.u8(STEP);
@@ -77,7 +77,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
     }
     return MAILBOX_OK;
 }
-const MailboxHandler handler(COPY_EXPANSION_ROM, copyExpansionRom);
+const MailboxHandler handler(COPY_EXPANSION_ROM, copyBootBiosToExpansionRom);
 
 }  // namespace
 }  // namespace sim

@@ -26,7 +26,7 @@ ProgramId findProgramId(const LoadedPrograms& loaded, ProgramType type)
 }
 
 // Returns the boot code that the adapter loads at its next start.
-ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& record)
+ProgramId findNextBootCodeId(const Port& port, Flash& flash, const WakeUpRecord& record)
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
@@ -49,7 +49,7 @@ bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loa
     // The id of this area is 0 until a program writes the area. Until then, the adapter loads the same kernel as
     // before.
     const uint32_t kernel = flash.area(Area::Kernel).id;
-    loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findBootCode(port, flash, record)};
+    loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findNextBootCodeId(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {
         if (!id.first)
             continue;

@@ -99,7 +99,7 @@ ReceivedData finishFlashTransfer(const Port& port)
     return received;
 }
 
-uint32_t wordAt(std::string_view bytes, size_t offset)
+uint32_t readBigEndianWord(std::string_view bytes, size_t offset)
 {
     ByteReader in(bytes.data(), bytes.size());
     in.seek(offset);
@@ -111,7 +111,7 @@ uint32_t wordAt(std::string_view bytes, size_t offset)
 // Stores a program if it has the signature that the adapter requires. Boot programs do not need a signature.
 uint16_t checkSignatureAndStoreProgram(const Port& port, std::string_view bytes, bool isDamaged)
 {
-    const bool isBootBios = ProgramId{wordAt(bytes, PROGRAM_ID_AT)}.type() == ProgramType::BootBios;
+    const bool isBootBios = ProgramId{readBigEndianWord(bytes, PROGRAM_ID_AT)}.type() == ProgramType::BootBios;
     if (!isBootBios && !hasRequiredSignature(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
     return storeProgram(port, bytes, isDamaged) ? MAILBOX_OK : MAILBOX_NO_SPACE;
@@ -121,11 +121,11 @@ uint16_t checkSignatureAndStoreProgram(const Port& port, std::string_view bytes,
 uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamaged)
 {
     // Some images have an additional word before the first program. Its highest bit is set, so it cannot be a length.
-    const bool hasAdditionalWord = wordAt(bytes, 0) >> 31;
+    const bool hasAdditionalWord = readBigEndianWord(bytes, 0) >> 31;
     if (hasAdditionalWord)
         bytes.remove_prefix(4);
     for (;;) {
-        const size_t length = wordAt(bytes, 0);
+        const size_t length = readBigEndianWord(bytes, 0);
         if (length < PROGRAM_HEADER_SIZE || length > bytes.size())
             return MAILBOX_OK;
         if (const uint16_t error = checkSignatureAndStoreProgram(port, bytes.substr(0, length), isDamaged))
@@ -168,7 +168,8 @@ uint16_t storeFlashArea(const Port& port, Area area, std::string_view bytes, boo
         idOffset = KERNEL_ID_AT;
     else if (area == Area::Boot)
         idOffset = BOOT_ID_AT;
-    change.flash.area(area) = {.isDamaged = isDamaged || !hasValidChecksum(bytes), .id = wordAt(bytes, idOffset)};
+    change.flash.area(area) = {.isDamaged = isDamaged || !hasValidChecksum(bytes),
+                               .id = readBigEndianWord(bytes, idOffset)};
     return MAILBOX_OK;
 }
 
@@ -180,7 +181,7 @@ uint16_t writeProgram(Port& port, Mailbox& mailbox)
     // The first command of a transfer has the flag ERASE. It contains only the id and the length of the program.
     if (mailbox.u8(FLAGS) & ERASE) {
         const uint32_t length = mailbox.u32(LENGTH);
-        if (!hasSpaceForProgram(port, length))
+        if (!hasFlashSpaceForProgram(port, length))
             return MAILBOX_NO_SPACE;
         const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
         startFlashTransfer(port, {.command = LOAD_PROGRAM, .program = program, .erasedEnd = length});
@@ -192,8 +193,8 @@ uint16_t writeProgram(Port& port, Mailbox& mailbox)
         return MAILBOX_OK;
 
     const auto [transfer, bytes] = finishFlashTransfer(port);
-    const ProgramId id{wordAt(bytes, PROGRAM_ID_AT), wordAt(bytes, PROGRAM_ID_AT + 4)};
-    const bool isRightProgram = id == transfer.program && wordAt(bytes, 0) == bytes.size();
+    const ProgramId id{readBigEndianWord(bytes, PROGRAM_ID_AT), readBigEndianWord(bytes, PROGRAM_ID_AT + 4)};
+    const bool isRightProgram = id == transfer.program && readBigEndianWord(bytes, 0) == bytes.size();
     // After the program is stored, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
     return checkSignatureAndStoreProgram(port, bytes, transfer.isDamaged || !isRightProgram);
@@ -212,7 +213,7 @@ uint16_t replyWithProgress(Mailbox& mailbox, Progress progress, uint32_t address
 }
 
 // Erases the next part of an area. The caller repeats the command until the whole area is erased.
-uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
+uint16_t eraseNextPartOfFlashArea(const Port& port, Mailbox& mailbox)
 {
     constexpr uint32_t PART_SIZE = 0x4000;  // an invented size; programs continue at the address in the reply
     const uint32_t address = mailbox.u32(ADDRESS);
@@ -243,7 +244,7 @@ uint16_t eraseOrWriteFlashArea(Port& port, Mailbox& mailbox)
     if (!isAreaValid || !isStepValid || !areFlagsRight)
         return MAILBOX_FAILED;
     if (isErase)
-        return eraseNextPart(port, mailbox);
+        return eraseNextPartOfFlashArea(port, mailbox);
     if (!receiveFirmwarePiece(port, mailbox, mailbox.u32(ADDRESS)))
         return MAILBOX_FAILED;
     replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));

@@ -21,7 +21,7 @@ bool needsSignature(const Port& port)
 }
 
 // Returns whether the adapter has a key for signed firmware that commands can read and change.
-bool supportsKeyCommands(const Port& port)
+bool supportsFirmwareKeyCommands(const Port& port)
 {
     return needsSignature(port) && port.getNumericSetting("key-commands", 1);
 }
@@ -35,7 +35,7 @@ uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 
 // Replies with the name of the current key. The adapter accepts only firmware with a signature for this key. With the
 // setting "key-name", the reply contains a name that need not be in DOWNLOAD_KEYS.
-uint16_t readFirmwareKeyName(const Port& port, Mailbox& mailbox)
+uint16_t replyWithFirmwareKeyName(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;
     const std::string name = port.setting("key-name", DOWNLOAD_KEYS[getFlash(port).key].name);
@@ -47,7 +47,7 @@ uint16_t readFirmwareKeyName(const Port& port, Mailbox& mailbox)
 
 // Replaces the key for signed firmware by the key in the mailbox. The simulation accepts only the next key in
 // DOWNLOAD_KEYS, and compares all data of this key.
-uint16_t changeToNextFirmwareKey(const Port& port, Mailbox& mailbox)
+uint16_t replaceFirmwareKey(const Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
@@ -75,15 +75,15 @@ uint16_t changeToNextFirmwareKey(const Port& port, Mailbox& mailbox)
 }
 
 // Reads the key for signed firmware, changes it to the next key, or resets it to the first key.
-uint16_t runKeyCommand(Port& port, Mailbox& mailbox)
+uint16_t runFirmwareKeyCommand(Port& port, Mailbox& mailbox)
 {
-    if (!supportsKeyCommands(port))
+    if (!supportsFirmwareKeyCommands(port))
         return MAILBOX_NO_SECURITY;
     switch (mailbox.u8(REQUEST)) {
         case READ_KEY:
-            return readFirmwareKeyName(port, mailbox);
+            return replyWithFirmwareKeyName(port, mailbox);
         case SET_KEY:
-            return changeToNextFirmwareKey(port, mailbox);
+            return replaceFirmwareKey(port, mailbox);
         case ZEROIZE: {
             constexpr bool WITHOUT_SELF_TEST = false;
             getFlash(port).key = 0;
@@ -94,7 +94,7 @@ uint16_t runKeyCommand(Port& port, Mailbox& mailbox)
             return MAILBOX_FAILED;
     }
 }
-const MailboxHandler handler(SECURITY, runKeyCommand);
+const MailboxHandler handler(SECURITY, runFirmwareKeyCommand);
 
 }  // namespace
 
@@ -114,7 +114,7 @@ bool hasRequiredSignature(const Port& port, std::string_view bytes)
     in.seek(KEY_BLOCK_NAME_AT);
     const std::string keyName = in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
     // An adapter without key commands accepts any key.
-    const bool isKeyValid = !supportsKeyCommands(port) || keyName == DOWNLOAD_KEYS[getFlash(port).key].name;
+    const bool isKeyValid = !supportsFirmwareKeyCommands(port) || keyName == DOWNLOAD_KEYS[getFlash(port).key].name;
     return isDigestValid && isKeyValid;
 }
 

@@ -125,13 +125,13 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     // Faults for configuration commands contain the code of the configuration command, and not SLI_CONFIG.
     const int commandForFaults = command == SLI_CONFIG ? getConfigCommandCode(mailbox) : command;
     Fault fault;
-    const bool mustFail = applyFaultBeforeCall(board, call, commandForFaults, fault);
+    const bool mustFail = recordCallAndApplyFault(board, call, commandForFaults, fault);
     if (!mustFail && port->state().sliMode < transfer.minSliMode)
         return KDL_NOT_SUPPORTED;
     int result = fault.result;
     if (!mustFail || fault.takesEffect) {
         const uint16_t status = runHandlerWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
-        applyFaultAfterCall(fault);
+        killProcessIfFaultRequiresIt(fault);
         mailbox.put16(STATUS, status);
         if (!mustFail)
             result = transfer.resultOf(status);
@@ -139,8 +139,8 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     if (mustFail) {
         mailbox.put16(STATUS, static_cast<uint16_t>(fault.status));
         if (command == SLI_CONFIG)
-            putConfigStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),
-                            static_cast<uint16_t>(fault.additionalStatus));
+            putConfigCommandStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),
+                                   static_cast<uint16_t>(fault.additionalStatus));
     }
     // If the adapter or its driver was busy, only the command code and the status are valid in the reply.
     if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)

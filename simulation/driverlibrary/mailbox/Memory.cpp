@@ -40,7 +40,7 @@ const FlashLayout& getFlashLayout(const Port& port)
 using Words = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
 
 // Stores the description of a program. The first character of each word is in its highest byte.
-void putDescription(Words& words, uint32_t address, const char (&text)[sizeof Program::description])
+void putProgramDescription(Words& words, uint32_t address, const char (&text)[sizeof Program::description])
 {
     for (uint32_t i = 0; i < sizeof text; i += 4)
         words[address + i] = loadBe<uint32_t>(text + i);
@@ -70,14 +70,14 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
     const uint32_t body = address + HEADER_SIZE;
     // The pointer contains the address that the description has after the body was copied to LINK_ADDRESS.
     words[body + descriptionPointerOffset(program)] = LINK_ADDRESS + DESCRIPTION_OFFSET;
-    putDescription(words, body + DESCRIPTION_OFFSET, program.description);
+    putProgramDescription(words, body + DESCRIPTION_OFFSET, program.description);
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
-void putRamProgram(Words& words, uint32_t address, const Program& program)
+void putRamProgramInMemory(Words& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
-    putDescription(words, address + DESCRIPTION_OFFSET, program.description);
+    putProgramDescription(words, address + DESCRIPTION_OFFSET, program.description);
 }
 
 // A load list is a linked list. Each node contains the address of a program. The last node points to the head of the
@@ -111,7 +111,7 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
 }
 
 // Returns the result of the self test, the size of the SRAM, and both load lists with their programs.
-Words buildMemory(const Port& port)
+Words createMemoryWithPrograms(const Port& port)
 {
     Words words;
     words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.getNumericSetting("self-test"));
@@ -135,13 +135,13 @@ Words buildMemory(const Port& port)
                  .nodes = RAM_NODES,
                  .programs = RAM_PROGRAMS,
                  .idOffset = RAM_ID_OFFSET,
-                 .putProgram = putRamProgram},
+                 .putProgram = putRamProgramInMemory},
                 running);
     return words;
 }
 
 // Replaces the parts of the memory for which a test has written blobs, see Memory.h.
-void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size)
+void overwriteMemoryWithTestData(const Port& port, uint64_t address, uint8_t* to, size_t size)
 {
     const std::string prefix = "memory/";
     for (const std::string& name : port.listBlobs(prefix)) {
@@ -154,11 +154,11 @@ void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size
 
 }  // namespace
 
-// The content of the memory comes from three places: buildMemory() returns the lists of programs,
+// The content of the memory comes from three places: createMemoryWithPrograms() returns the lists of programs,
 // readAdapterMemoryWord() returns all other words, and a test can replace any part by a blob.
 void readMemory(const Port& port, uint32_t address, void* to, size_t size)
 {
-    const Words words = buildMemory(port);
+    const Words words = createMemoryWithPrograms(port);
     auto* bytes = static_cast<uint8_t*>(to);
     for (size_t i = 0; i < size; ++i) {
         const uint32_t byteAddress = address + static_cast<uint32_t>(i);
@@ -167,7 +167,7 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
         const uint32_t value = word == words.end() ? readAdapterMemoryWord(port, wordAddress) : word->second;
         bytes[i] = static_cast<uint8_t>(value >> 8 * byteInWord);
     }
-    applyTestBlobs(port, address, bytes, size);
+    overwriteMemoryWithTestData(port, address, bytes, size);
 }
 
 uint32_t getFirstConfigRegionAddress(const Port& port)

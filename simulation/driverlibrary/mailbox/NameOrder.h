@@ -18,14 +18,14 @@ inline void convertNameByteOrder(const Port& port, const uint8_t (&from)[8], uin
     storeLe(to + 4, isReversed ? byteSwap(halves[1]) : halves[1]);
 }
 
-inline void storeNvParameters(const Port& port, const NvParameters& parameters, uint8_t* to)
+inline void encodeNvParameters(const Port& port, const NvParameters& parameters, uint8_t* to)
 {
     memcpy(to, &parameters, sizeof parameters);
     convertNameByteOrder(port, parameters.wwpn, to);
     convertNameByteOrder(port, parameters.wwnn, to + sizeof parameters.wwpn);
 }
 
-inline NvParameters loadNvParameters(const Port& port, const uint8_t* from)
+inline NvParameters decodeNvParameters(const Port& port, const uint8_t* from)
 {
     NvParameters stored;
     memcpy(&stored, from, sizeof stored);

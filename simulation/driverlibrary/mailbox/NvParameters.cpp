@@ -20,30 +20,30 @@ constexpr size_t PARAMETERS = 20;  // byte offset in the mailbox
 // uses now.
 uint16_t readNvParameters(Port& port, Mailbox& mailbox)
 {
-    storeNvParameters(port, getNamesForNextDriverLoad(port), mailbox.bytes + PARAMETERS);
+    encodeNvParameters(port, getNamesForNextDriverLoad(port), mailbox.bytes + PARAMETERS);
     return MAILBOX_OK;
 }
 
-// Writes the parameters to the flash. They contain the names of the port, and addresses. loadNvParameters() converts
+// Writes the parameters to the flash. They contain the names of the port, and addresses. decodeNvParameters() converts
 // the names from the byte order of the mailbox.
 uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 {
-    writeFlashNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
+    writePortNamesToFlash(port, decodeNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;
 }
 
 // Sets names that are lost when the host is switched off.
-uint16_t writeVolatileParameters(Port& port, Mailbox& mailbox)
+uint16_t handleVolatileNamesCommand(Port& port, Mailbox& mailbox)
 {
     // Adapters below SLI-4 accept volatile names only between a warm start and the moment when they go online.
     if (port->sliMode < 4 && getCurrentAdapterState(port) != AdapterState::WarmStart)
         return MAILBOX_FAILED;
-    writeVolatileNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
+    writeVolatileNames(port, decodeNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;
 }
 
 const MailboxHandler handlers[] = {
-    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, writeVolatileParameters}};
+    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, handleVolatileNamesCommand}};
 
 }  // namespace
 }  // namespace sim

@@ -103,20 +103,20 @@ uint16_t readLinkConfig(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Stores the payload of the command, which readRingConfig() returns without any change.
-uint16_t storeRingConfig(Port& port, Mailbox& mailbox)
+// Stores the payload of the command, which readSliRingConfig() returns without any change.
+uint16_t storeSliRingConfig(Port& port, Mailbox& mailbox)
 {
     std::copy_n(mailbox.bytes + PAYLOAD, sizeof LinkAndRingConfig::ring, getLinkAndRingConfig(port).ring);
     return MAILBOX_OK;
 }
 
 // Does nothing, because the simulation has no rings.
-uint16_t resetRing(Port&, Mailbox&)
+uint16_t resetSliRing(Port&, Mailbox&)
 {
     return MAILBOX_OK;
 }
 
-uint16_t readRingConfig(Port& port, Mailbox& mailbox)
+uint16_t readSliRingConfig(Port& port, Mailbox& mailbox)
 {
     std::copy_n(getLinkAndRingConfig(port).ring, sizeof LinkAndRingConfig::ring, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
@@ -137,7 +137,7 @@ struct LocalAddress {
 };
 
 // Reads or changes the locally administered address of the port.
-uint16_t readOrWriteLocalPortAddress(Port& port, Mailbox& mailbox)
+uint16_t readOrWriteLocallyAdministeredAddress(Port& port, Mailbox& mailbox)
 {
     constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox
     // The firmware accepts the command only with this number. So nobody can change the address by accident.
@@ -172,11 +172,11 @@ const MailboxHandler handlers[] = {
     {READ_TOPOLOGY, readTrunksAndErrorCorrection},
     {CONFIG_LINK, storeLinkConfig},
     {PART_SLIM, readLinkConfig},
-    {CONFIG_RING, storeRingConfig},
-    {RESET_RING, resetRing},
+    {CONFIG_RING, storeSliRingConfig},
+    {RESET_RING, resetSliRing},
     {READ_XRI, readMaxExchangeCount},
-    {READ_RING_CONFIG, readRingConfig},
-    {LOCAL_ADDRESS, readOrWriteLocalPortAddress},
+    {READ_RING_CONFIG, readSliRingConfig},
+    {LOCAL_ADDRESS, readOrWriteLocallyAdministeredAddress},
     {BEACON, readOrWriteBeacon},
 };
 

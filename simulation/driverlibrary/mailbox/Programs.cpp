@@ -149,7 +149,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
     return true;
 }
 
-bool hasSpaceForProgram(const Port& port, size_t size)
+bool hasFlashSpaceForProgram(const Port& port, size_t size)
 {
     constexpr uint64_t DEFAULT_CAPACITY = 4 << 20;
     const Programs& programs = getFlashPrograms(port);

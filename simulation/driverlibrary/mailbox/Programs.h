@@ -38,7 +38,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged);
 bool removeProgram(const Port& port, ProgramId id);
 // Returns whether the flash has enough space for another program of this size. The setting "flash-capacity" is the
 // capacity of the flash in bytes.
-bool hasSpaceForProgram(const Port& port, size_t size);
+bool hasFlashSpaceForProgram(const Port& port, size_t size);
 
 // The wake-up record, in the format of configuration region 4.
 struct WakeUpRecord {

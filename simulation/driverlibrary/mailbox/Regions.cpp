@@ -105,10 +105,10 @@ RegionResult readConfigRegion(const Port& port, uint32_t region, std::vector<uin
     if (!doesRegionExist(port, region))
         return RegionResult::Missing;
     if (region == REGION_NAMES) {
-        if (!hasFlashNames(port))
+        if (!hasPortNamesInFlash(port))
             return RegionResult::Empty;
         content.resize(sizeof(NvParameters));
-        storeNvParameters(port, readFlashNames(port), content.data());
+        encodeNvParameters(port, readPortNamesFromFlash(port), content.data());
         return RegionResult::Ok;
     }
     if (port.readBlob(getRegionBlobName(region), content))
@@ -135,9 +135,9 @@ RegionResult writeConfigRegion(const Port& port, uint32_t region, const void* co
     }
     // If the new content is shorter than this region, the other parameters keep their values.
     uint8_t parameters[sizeof(NvParameters)];
-    storeNvParameters(port, readFlashNames(port), parameters);
+    encodeNvParameters(port, readPortNamesFromFlash(port), parameters);
     memcpy(parameters, content, std::min(size, sizeof parameters));
-    writeFlashNames(port, loadNvParameters(port, parameters));
+    writePortNamesToFlash(port, decodeNvParameters(port, parameters));
     return RegionResult::Ok;
 }
 

@@ -83,7 +83,7 @@ void putFirmwareVersion(Mailbox& mailbox, size_t offset, const char* version)
 }
 
 // Reports two firmware versions. They are equal, unless a test changes the second one with "second-firmware".
-uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
+uint16_t readAdapterRevisionSli4(const Port& port, Mailbox& mailbox)
 {
     mailbox.put32(CHIP, port->chipId << CHIP_SHIFT);
     putFirmwareVersion(mailbox, FIRMWARE, port->firmwareVersion);
@@ -92,7 +92,7 @@ uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handler(READ_REVISION, [](Port& port, Mailbox& mailbox) {
-    return port->sliMode < 4 ? readRevision(port, mailbox) : readRevisionSli4(port, mailbox);
+    return port->sliMode < 4 ? readRevision(port, mailbox) : readAdapterRevisionSli4(port, mailbox);
 });
 
 }  // namespace

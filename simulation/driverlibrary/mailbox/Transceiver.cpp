@@ -46,7 +46,7 @@ constexpr uint16_t convertTo256thsOfDegree(int celsius)
 
 // Returns the numbers in a page of the transceiver's data: the wavelength, and the measured values with their limits.
 // SFF-8472 defines their offsets for an SFP, and SFF-8636 for a QSFP.
-std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
+std::vector<Number> getNumericTransceiverFields(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
     constexpr uint16_t VOLTAGE = 33000;                                   // in units of 100 uV
     constexpr uint16_t LASER_CURRENT = 3500;                              // in units of 2 uA
@@ -99,7 +99,7 @@ void putCompanyId(std::vector<uint8_t>& page, size_t offset)
 
 // Creates a page with its texts and codes. readTransceiver() adds the numbers. SFF-8472 defines the offsets for an SFP,
 // and SFF-8636 for a QSFP.
-std::vector<uint8_t> makeTransceiverPageWithoutNumbers(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
+std::vector<uint8_t> makeTransceiverPageWithTexts(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
 {
     std::vector<uint8_t> page(PAGE_SIZE);
     char serial[17];
@@ -138,7 +138,7 @@ std::vector<uint8_t> makeTransceiverPageWithoutNumbers(const Port& port, uint32_
 }
 
 // Returns whether `name` is the name of this page: "A0" or "A2". Scenarios identify pages by these names.
-bool isNameOfPage(const std::string& name, uint32_t page)
+bool isNameOfTransceiverPage(const std::string& name, uint32_t page)
 {
     return name == (page == IDENTIFICATION ? "A0" : "A2");
 }
@@ -151,17 +151,17 @@ bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector
     const std::string defaultKind = port.setting("transceiver", "sfp");
     const std::string kind = port.setting(("transceiver." + std::to_string(lane)).c_str(), defaultKind.c_str());
     const bool doesPageExist = page == IDENTIFICATION || page == DIAGNOSTICS;
-    if (kind == "none" || !doesPageExist || isNameOfPage(port.setting("transceiver.failing"), page))
+    if (kind == "none" || !doesPageExist || isNameOfTransceiverPage(port.setting("transceiver.failing"), page))
         return false;
     const bool isQsfp = kind == "qsfp";
-    content = makeTransceiverPageWithoutNumbers(port, lane, isQsfp, page);
+    content = makeTransceiverPageWithTexts(port, lane, isQsfp, page);
     // The setting "transceiver.garbled" simulates damaged texts: 0xFF is not a printable character.
-    if (isNameOfPage(port.setting("transceiver.garbled"), page))
+    if (isNameOfTransceiverPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
     // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not
     // convert them, but reverses the bytes of each word in the whole page.
     const bool isBelowSli4 = port->sliMode < 4;
-    for (const Number& number : getNumbersInPage(port, lane, isQsfp, page)) {
+    for (const Number& number : getNumericTransceiverFields(port, lane, isQsfp, page)) {
         if (isBelowSli4)
             storeBe(&content[number.offset], number.value);
         else

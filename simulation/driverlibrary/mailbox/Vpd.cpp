@@ -21,7 +21,7 @@ uint16_t readFruEeprom(Port& port, Mailbox& mailbox)
 {
     if (port->sliMode >= 4 || !hasVpd(port))
         return MAILBOX_NOT_SUPPORTED;
-    const std::vector<uint8_t> image = makeEepromImage(port);
+    const std::vector<uint8_t> image = makeFruEepromImage(port);
     const size_t offset = std::min<size_t>(mailbox.u32(OFFSET), image.size());
     const size_t capacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
     const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, capacity});

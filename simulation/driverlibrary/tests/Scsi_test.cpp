@@ -68,7 +68,7 @@ TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
     // The fixture has added a target with one disk, which has the LUN 261. The functions below send their commands to
     // this target through a virtual port. In FCP, the number of a LUN above 255 has the prefix 0x4000.
     uint64_t fcpLun;
-    sim::storeLun(&fcpLun, DISK_LUN);
+    sim::encodeLun(&fcpLun, DISK_LUN);
     EXPECT_EQ(loadBe<uint64_t>(&fcpLun), uint64_t{0x4000 | DISK_LUN} << 48);
 
     // INQUIRY returns the vendor and the product, filled with blanks. These data are shorter than the buffer, which
@@ -113,7 +113,7 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
     constexpr uint8_t READS_DATA = 2, CAPACITY_SIZE = 32;
     constexpr uint8_t SERVICE_ACTION_IN = 0x9E, READ_CAPACITY_16 = 0x10;
     uint8_t command[32] = {};
-    sim::storeLun(command + LUN, DISK_LUN);
+    sim::encodeLun(command + LUN, DISK_LUN);
     command[DIRECTION] = READS_DATA;
     command[SCSI_COMMAND] = SERVICE_ACTION_IN;
     command[SCSI_COMMAND + 1] = READ_CAPACITY_16;
@@ -136,7 +136,7 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
 
     // The same command to a missing LUN: the call succeeds, and the response contains sense data.
     constexpr uint8_t FIXED_FORMAT = 0x70;  // the first byte of the sense data
-    sim::storeLun(command + LUN, DISK_LUN + 1);
+    sim::encodeLun(command + LUN, DISK_LUN + 1);
     ASSERT_EQ(sendCommand(), KDL_OK);
     EXPECT_EQ(response[STATUS], CHECK_CONDITION);
     EXPECT_EQ(loadLe<uint32_t>(response + SENSE_LENGTH), SENSE_SIZE);

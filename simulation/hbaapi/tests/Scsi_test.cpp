@@ -28,7 +28,7 @@ protected:
     static HBA_UINT64 fcpLun(uint32_t number)
     {
         HBA_UINT64 lun;
-        sim::storeLun(&lun, number);
+        sim::encodeLun(&lun, number);
         return lun;
     }
 

@@ -36,31 +36,37 @@ HBA_UINT32 HBA_GetNumberOfAdapters(void)
 }
 
 // Defines a function that only calls the function of the vendor library.
-#define FORWARD(result, name, parameters, arguments) \
-    result HBA_##name parameters                     \
-    {                                                \
-        return vendor.name##Handler arguments;       \
+#define DEFINE_FORWARDING_FUNCTION(result, name, parameters, arguments) \
+    result HBA_##name parameters                                        \
+    {                                                                   \
+        return vendor.name##Handler arguments;                          \
     }
 
-FORWARD(HBA_STATUS, GetAdapterName, (HBA_UINT32 i, char* name), (i, name))
-FORWARD(HBA_HANDLE, OpenAdapter, (char* name), (name))
-FORWARD(void, CloseAdapter, (HBA_HANDLE h), (h))
-FORWARD(void, RefreshInformation, (HBA_HANDLE h), (h))
-FORWARD(HBA_STATUS, GetAdapterAttributes, (HBA_HANDLE h, HBA_ADAPTERATTRIBUTES* a), (h, a))
-FORWARD(HBA_STATUS, GetAdapterPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTATTRIBUTES* a), (h, i, a))
-FORWARD(HBA_STATUS, GetPortStatistics, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTSTATISTICS* s), (h, i, s))
-FORWARD(HBA_STATUS, GetDiscoveredPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_UINT32 target, HBA_PORTATTRIBUTES* a),
-        (h, i, target, a))
-FORWARD(HBA_STATUS, GetPortAttributesByWWN, (HBA_HANDLE h, HBA_WWN w, HBA_PORTATTRIBUTES* a), (h, w, a))
-FORWARD(HBA_STATUS, GetFcpTargetMapping, (HBA_HANDLE h, HBA_FCPTARGETMAPPING* m), (h, m))
-FORWARD(HBA_STATUS, GetBindingCapability, (HBA_HANDLE h, HBA_WWN w, HBA_BIND_CAPABILITY* c), (h, w, c))
-FORWARD(HBA_STATUS, GetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, HBA_FCPBINDING2* b), (h, w, b))
-FORWARD(HBA_STATUS, SetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
-FORWARD(HBA_STATUS, RemovePersistentBinding, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
-FORWARD(HBA_STATUS, RemoveAllPersistentBindings, (HBA_HANDLE h, HBA_WWN w), (h, w))
-FORWARD(HBA_STATUS, SendCTPassThru,
-        (HBA_HANDLE h, void* request, HBA_UINT32 length, void* reply, HBA_UINT32 bufferSize),
-        (h, request, length, reply, bufferSize))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetAdapterName, (HBA_UINT32 i, char* name), (i, name))
+DEFINE_FORWARDING_FUNCTION(HBA_HANDLE, OpenAdapter, (char* name), (name))
+DEFINE_FORWARDING_FUNCTION(void, CloseAdapter, (HBA_HANDLE h), (h))
+DEFINE_FORWARDING_FUNCTION(void, RefreshInformation, (HBA_HANDLE h), (h))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetAdapterAttributes, (HBA_HANDLE h, HBA_ADAPTERATTRIBUTES* a), (h, a))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetAdapterPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTATTRIBUTES* a),
+                           (h, i, a))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetPortStatistics, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTSTATISTICS* s),
+                           (h, i, s))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetDiscoveredPortAttributes,
+                           (HBA_HANDLE h, HBA_UINT32 i, HBA_UINT32 target, HBA_PORTATTRIBUTES* a), (h, i, target, a))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetPortAttributesByWWN, (HBA_HANDLE h, HBA_WWN w, HBA_PORTATTRIBUTES* a),
+                           (h, w, a))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetFcpTargetMapping, (HBA_HANDLE h, HBA_FCPTARGETMAPPING* m), (h, m))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetBindingCapability, (HBA_HANDLE h, HBA_WWN w, HBA_BIND_CAPABILITY* c),
+                           (h, w, c))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, GetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, HBA_FCPBINDING2* b), (h, w, b))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, SetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b),
+                           (h, w, b))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, RemovePersistentBinding, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b),
+                           (h, w, b))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, RemoveAllPersistentBindings, (HBA_HANDLE h, HBA_WWN w), (h, w))
+DEFINE_FORWARDING_FUNCTION(HBA_STATUS, SendCTPassThru,
+                           (HBA_HANDLE h, void* request, HBA_UINT32 length, void* reply, HBA_UINT32 bufferSize),
+                           (h, request, length, reply, bufferSize))
 
 HBA_STATUS HBA_SendScsiInquiry(HBA_HANDLE h, HBA_WWN w, HBA_UINT64 lun, HBA_UINT8 evpd, HBA_UINT32 page, void* reply,
                                HBA_UINT32 bufferSize, void* sense, HBA_UINT32 senseSize)

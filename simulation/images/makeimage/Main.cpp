@@ -27,19 +27,19 @@ static T parseNumber(const Arguments& arguments, size_t index)
 
 // Creates a firmware file for the older adapters, which have the command interface SLI-3. USAGE lists the arguments
 // that follow the name of the file, for each extension. Images.h explains what the files contain.
-static std::string createFileForOlderAdapters(const std::string& extension, const Arguments& arguments)
+static std::string createSli3FirmwareFile(const std::string& extension, const Arguments& arguments)
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);
     if (extension == ".bwc")
-        return createBwcImage(getProgramIdBytes(family).bootBios, arguments.at(1), family);
+        return createBootCodeImage(getProgramIdBytes(family).bootBios, arguments.at(1), family);
     if (extension == ".fwc")
-        return createFwcImage(getProgramIdBytes(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
+        return createLoaderImage(getProgramIdBytes(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
 
     Release release{.version = arguments.at(1), .bootVersion = arguments.size() > 2 ? arguments[2] : ""};
     if (arguments.size() > 3)
         release.key = parseNumber<size_t>(arguments, 3);
     if (extension == ".all")
-        return createAllFile(family, release);
+        return createCompleteFirmwareFile(family, release);
     if (extension == ".awc")
         return createAwcImage(family, release);
     if (extension == ".dwc")
@@ -53,17 +53,18 @@ static std::string createFileContent(const std::string& extension, const Argumen
 {
     // USAGE lists the arguments that each kind of file needs.
     if (extension == ".grp" && arguments.size() > 2)  // with a size
-        return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments[1], parseNumber<size_t>(arguments, 2));
+        return createSli4FirmwareImage(parseNumber<uint16_t>(arguments, 0), arguments[1],
+                                       parseNumber<size_t>(arguments, 2));
     if (extension == ".grp")
-        return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments.at(1));
+        return createSli4FirmwareImage(parseNumber<uint16_t>(arguments, 0), arguments.at(1));
     if (extension == ".ufi")
         return createUfiImage({arguments.at(0), parseNumber<uint32_t>(arguments, 1),
                                parseNumber<uint32_t>(arguments, 2), parseNumber<uint8_t>(arguments, 3)});
     if (extension == ".bin")
-        return createChipImage({parseNumber<uint32_t>(arguments, 0)});
+        return createFcoeChipImage({parseNumber<uint32_t>(arguments, 0)});
     if (extension == ".dpv")
-        return createDpvFile(arguments);
-    return createFileForOlderAdapters(extension, arguments);
+        return createDriverParameterFile(arguments);
+    return createSli3FirmwareFile(extension, arguments);
 }
 
 int main(int count, char** words)

@@ -125,7 +125,7 @@ static void addIdentityAttributes(Block& block, const Function& function)
     block.setNumber(PciFunctionNumber, pci.number("DeviceNumber") * 8 + pci.number("FunctionNumber"));
 }
 
-static void addStateAttributes(Block& block, const Function& function)
+static void addPortStateAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t UP = 2, DOWN = 6;
     const bool isEnabled = function.port.flag("PortState");
@@ -149,7 +149,7 @@ static RM_STATUS replyDiscoveryAttributes(const Function& function, const Reques
     if (const RM_STATUS failed = block.addDriverAttributes(LRM_GetDiscoveryAttributes, function))
         return failed;
     addIdentityAttributes(block, function);
-    addStateAttributes(block, function);
+    addPortStateAttributes(block, function);
     if (function.kind == NIC)
         block.setNumber(SriovState, function.node.flag("SRIOVState"));
     return block.writeTo(reply);
@@ -254,7 +254,7 @@ static void addLinkAttributes(Block& block, const Function& function)
                                           "KR_10GB_TYPE", "KX4_10GB_TYPE", "BASET_10GB_TYPE"};
     // clang-format on
     const Node& port = function.port;
-    addStateAttributes(block, function);
+    addPortStateAttributes(block, function);
     block.setNumber(CnaPortAttr852, findWordIndex(port.text("InterfaceType"), INTERFACES));
     block.setNumber(CnaPortAttr850, findWordIndex(port.text("Mode"), MODES));
     block.setNumbers(port, {{CnaPortAttr866, "PHYType"}, {CnaPortAttr851, "DACCableLength"}});

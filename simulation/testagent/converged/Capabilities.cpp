@@ -24,7 +24,7 @@ static bool supportsChannelMode(const Function& function, std::string_view mode)
 
 // Returns whether the first function of the second port can be disabled. A disabled function has the protocol "None".
 // If this protocol is available, it is the last one in the list.
-static bool canDisableFirstFunction(const Node& controller)
+static bool canDisableFirstFunctionOfSecondPort(const Node& controller)
 {
     return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
 }
@@ -35,7 +35,7 @@ static bool canDisableFirstFunction(const Node& controller)
 static std::optional<uint32_t> getSimulatedCapability(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();
-    const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
+    const bool hasCounters = function.port.find(".Counters"), hasNic = function.countFunctionsOnSamePort(NIC);
     const bool hasChannels = getCurrentChannelMode(function) != 0;
     // clang-format off
     switch (capability) {
@@ -59,8 +59,8 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 406:           return countFunctions(ISCSI);
         case 407:           return countFunctions(FCOE);
         case 408:           return countFunctions(NIC);
-        case 412:           return hasNic && function.countOnSamePort(FCOE);
-        case 413:           return hasNic && function.countOnSamePort(ISCSI);
+        case 412:           return hasNic && function.countFunctionsOnSamePort(FCOE);
+        case 413:           return hasNic && function.countFunctionsOnSamePort(ISCSI);
         case 425:           return !hasProfiles;            // VN-tags
         case 426 ... 429:   return hasCounters;             // counters and tests of the 10GBASE-T interface
         case 431:           return !supportsChannelMode(function, "N/A");
@@ -74,7 +74,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 445:           return function.port.find("DCBX/QCN") != nullptr;
         case 446:           return hasProfiles && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
-        case 448:           return canDisableFirstFunction(function.controller);
+        case 448:           return canDisableFirstFunctionOfSecondPort(function.controller);
         case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
         case 451: case 452:  // for FCoE, readCapability() reads the value from the driver
             return isFcoe ? std::nullopt : std::optional(0u);

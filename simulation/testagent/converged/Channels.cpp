@@ -91,7 +91,7 @@ static void writePortChannel(Reply& reply, size_t entry, const Node& channel, ui
 }
 
 // Request 0x603: the list begins at byte 8 of the reply.
-static RM_STATUS listChannels(const Function& function, const Request&, Reply& reply)
+static RM_STATUS listPortChannels(const Function& function, const Request&, Reply& reply)
 {
     const uint32_t mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function);
@@ -103,7 +103,7 @@ static RM_STATUS listChannels(const Function& function, const Request&, Reply& r
 }
 
 // Returns the offset of a channel in request 0x604.
-static size_t getChannelOffset(size_t channel)
+static size_t getOffsetOfChannelInRequest(size_t channel)
 {
     return 32 + CHANNEL_SIZE * channel;
 }
@@ -121,7 +121,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
     for (const Node* channel : channels) {
         if (!canSwitchChannels && !channel->flag("LogicalLinkState"))
             return REFUSED_BY_ADAPTER;
-        const size_t entry = getChannelOffset(bandwidths.size());
+        const size_t entry = getOffsetOfChannelInRequest(bandwidths.size());
         bandwidths.push_back(
             {request.number(entry + MIN_BANDWIDTH_OFFSET), request.number(entry + MAX_BANDWIDTH_OFFSET)});
     }
@@ -139,7 +139,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
 
 // Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The
 // channels begin at byte 32.
-static RM_STATUS setChannels(const Function& function, const Request& request, Reply&)
+static RM_STATUS setPortChannels(const Function& function, const Request& request, Reply&)
 {
     const uint32_t changes = request.number(24), mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function, request.number(28));
@@ -148,7 +148,7 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
             return refused;
     for (size_t i = 0; i < channels.size(); ++i) {
         Node& channel = *channels[i];
-        const size_t entry = getChannelOffset(i);
+        const size_t entry = getOffsetOfChannelInRequest(i);
         // In the mode NPAR, the protocol of the first and of the fourth channel cannot be changed.
         const bool hasFixedProtocol = mode == NPAR && (i == 0 || i == 3);
         const bool changesProtocol = (changes & PROTOCOL) && !hasFixedProtocol;
@@ -171,8 +171,8 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
 static const FunctionHandler HANDLERS[] = {
     {0x601, 8, replyChannelMode},
     {0x602, 8, setChannelMode},
-    {0x603, 8, listChannels},
-    {0x604, 8, setChannels},
+    {0x603, 8, listPortChannels},
+    {0x604, 8, setPortChannels},
 };
 
 }  // namespace agent

@@ -97,16 +97,16 @@ using GroupValues = std::array<uint32_t, 8>;  // a word for each of the groups 0
 // Writes the priorities or the bandwidths of the groups 0 to 7. MEMBER is the member of PriorityGroups that contains
 // these values.
 template <GroupValues service::PriorityGroups::*MEMBER>
-static void writeGroupValues(Reply& reply, size_t offset, const Node& port, Selector selector)
+static void writePriorityGroupValues(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     const GroupValues values = service::readPriorityGroups(GROUPS.getSetting(port, selector)).*MEMBER;
     for (size_t i = 0; i < values.size(); ++i)
         reply.writeNumber(offset + 4 * i, values[i]);
 }
-static constexpr auto writeGroupPriorities = writeGroupValues<&service::PriorityGroups::priorities>;
-static constexpr auto writeGroupBandwidths = writeGroupValues<&service::PriorityGroups::bandwidths>;
+static constexpr auto writeGroupPriorities = writePriorityGroupValues<&service::PriorityGroups::priorities>;
+static constexpr auto writeGroupBandwidths = writePriorityGroupValues<&service::PriorityGroups::bandwidths>;
 
-static GroupValues readGroupValues(const Request& request, size_t offset)
+static GroupValues readPriorityGroupValues(const Request& request, size_t offset)
 {
     GroupValues values;
     for (size_t i = 0; i < values.size(); ++i)
@@ -125,20 +125,20 @@ static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 
 // The first word of the record contains the priorities of group 15. The other eight words contain the priorities of the
 // groups 0 to 7.
-static RM_STATUS applyGroupPriorities(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyPrioritiesOfPriorityGroups(Node& port, const Request& request, size_t offset)
 {
     // The request contains no bandwidths, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
     groups.prioritiesOfGroup15 = request.number(offset);
-    groups.priorities = readGroupValues(request, offset + 4);
+    groups.priorities = readPriorityGroupValues(request, offset + 4);
     return configureGroups(port, groups);
 }
 
-static RM_STATUS applyGroupBandwidths(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyBandwidthsOfPriorityGroups(Node& port, const Request& request, size_t offset)
 {
     // The request contains no priorities, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
-    groups.bandwidths = readGroupValues(request, offset);
+    groups.bandwidths = readPriorityGroupValues(request, offset);
     return configureGroups(port, groups);
 }
 
@@ -161,8 +161,8 @@ static void writePriorityGroups(Reply& reply, size_t offset, const Node& port, S
 static RM_STATUS applyPriorityGroups(Node& port, const Request& request, size_t offset)
 {
     const RM_STATUS status = configureGroups(
-        port, {readGroupValues(request, offset + PRIORITIES), readGroupValues(request, offset + BANDWIDTHS),
-               request.number(offset + PRIORITIES_OF_GROUP_15)});
+        port, {readPriorityGroupValues(request, offset + PRIORITIES),
+               readPriorityGroupValues(request, offset + BANDWIDTHS), request.number(offset + PRIORITIES_OF_GROUP_15)});
     // The record also contains flags of the feature, for example whether it is enabled.
     return status ? status : convertValidityToStatus(GROUPS.applyIfValid(port, request, offset));
 }
@@ -170,7 +170,7 @@ static RM_STATUS applyPriorityGroups(Node& port, const Request& request, size_t 
 // The record of the applications contains a list of 15 entries at byte 40.
 static constexpr size_t APPLICATION_LIST = 40, APPLICATION_SIZE = 16, MAX_APPLICATIONS = 15;
 
-static void writeApplicationSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
+static void writeDcbApplicationSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     APPLICATIONS.write(reply, offset, port, selector);
     reply.writeZeros(offset + APPLICATION_LIST, APPLICATION_SIZE * MAX_APPLICATIONS);
@@ -179,7 +179,7 @@ static void writeApplicationSettings(Reply& reply, size_t offset, const Node& po
                      {"ProtocolSelector", "ProtocolID", "OUI", "PriorityBitMap"});
 }
 
-static RM_STATUS applyApplicationSettings(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyDcbApplicationSettings(Node& port, const Request& request, size_t offset)
 {
     if (!APPLICATIONS.applyIfValid(port, request, offset))
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -211,8 +211,8 @@ static void writeAllDcbSettings(Reply& reply, size_t offset, const Node& port)
     writePfcSettings(reply, offset + PFC_OPERATIONAL, port, OPERATIONAL);
     writePriorityGroups(reply, offset + GROUPS_OPERATIONAL, port, OPERATIONAL);
     writePriorityGroups(reply, offset + GROUPS_CONFIGURED, port, CONFIGURED);
-    writeApplicationSettings(reply, offset + APPLICATIONS_OPERATIONAL, port, OPERATIONAL);
-    writeApplicationSettings(reply, offset + APPLICATIONS_CONFIGURED, port, CONFIGURED);
+    writeDcbApplicationSettings(reply, offset + APPLICATIONS_OPERATIONAL, port, OPERATIONAL);
+    writeDcbApplicationSettings(reply, offset + APPLICATIONS_CONFIGURED, port, CONFIGURED);
 }
 
 static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20;
@@ -222,7 +222,7 @@ static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIO
 //
 // All applications that are identified by a TCP or UDP port number count as iSCSI, even RoCE v2. Only if an entry
 // wrongly contains the port number of RoCE v2 as an Ethertype, RoCE v2 has the priority of RoCE.
-static uint32_t getDefaultPriority(const Node& application)
+static uint32_t getDefaultPriorityOfApplication(const Node& application)
 {
     constexpr uint64_t PORT_SELECTOR = 1, FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTYPE = 0x8915,
                        ROCE_V2_PORT = 4791;
@@ -269,7 +269,7 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
     uint32_t priorities = 0;
     size_t entry = APPLICATIONS_CONFIGURED + APPLICATION_LIST;
     for (const Node* each : APPLICATIONS.getSetting(port, CONFIGURED).childrenOfType("ApplicationTLV")) {
-        if (const uint32_t priority = getDefaultPriority(*each)) {
+        if (const uint32_t priority = getDefaultPriorityOfApplication(*each)) {
             writeWords(entry,
                        {uint32_t(each->number("ProtocolSelector")), uint32_t(each->number("ProtocolID")), 0, priority});
             entry += APPLICATION_SIZE;
@@ -295,7 +295,7 @@ static RM_STATUS applyAllDcbSettings(Node& port, const Request& request, size_t 
          {applyLldpSettings(port, request, offset), applyDcbxSettings(port, request, offset + DCBX),
           applyPfcSettings(port, request, offset + PFC_CONFIGURED),
           applyPriorityGroups(port, request, offset + GROUPS_CONFIGURED),
-          applyApplicationSettings(port, request, offset + APPLICATIONS_CONFIGURED)})
+          applyDcbApplicationSettings(port, request, offset + APPLICATIONS_CONFIGURED)})
         status = result ? result : status;
     return status;
 }
@@ -324,13 +324,13 @@ static uint32_t selectOperationalSettings(const Request&)
 
 // Returns the Selector at byte 4 of the request. It says whether the request reads the operational or the configured
 // settings.
-static uint32_t readOperationalOrConfigured(const Request& request)
+static uint32_t readSettingsSelector(const Request& request)
 {
     return request.number(4);
 }
 
-// Like readOperationalOrConfigured(), for requests that contain the Selector as a little-endian number.
-static uint32_t readOperationalOrConfiguredLe(const Request& request)
+// Like readSettingsSelector(), for requests that contain the Selector as a little-endian number.
+static uint32_t readLittleEndianSettingsSelector(const Request& request)
 {
     return request.numberLe(4);
 }
@@ -403,14 +403,14 @@ static const FunctionHandler HANDLERS[] = {
     {0x404, 4, changeDcbSettings<applyDcbxSettings, 20>},
     {0x405, 8, replyDcbSettings<writePfcSettings>},
     {0x406, 68, changeDcbSettings<applyPfcSettings, 8>},
-    {0x407, 8, replyDcbSettings<writeGroupPriorities, readOperationalOrConfiguredLe>},
-    {0x408, 40, changeDcbSettings<applyGroupPriorities, 4>},
+    {0x407, 8, replyDcbSettings<writeGroupPriorities, readLittleEndianSettingsSelector>},
+    {0x408, 40, changeDcbSettings<applyPrioritiesOfPriorityGroups, 4>},
     {0x409, 8, replyDcbSettings<writeGroupBandwidths>},
-    {0x40A, 40, changeDcbSettings<applyGroupBandwidths, 8>},
+    {0x40A, 40, changeDcbSettings<applyBandwidthsOfPriorityGroups, 8>},
     {0x411, 8, replyDcbSettings<writePriorityGroups>},
     {0x412, 132, changeDcbSettings<applyPriorityGroups, 8>},
-    {0x413, 8, replyDcbSettings<writeApplicationSettings, readOperationalOrConfigured>},
-    {0x414, 4, changeDcbSettings<applyApplicationSettings, 20>},
+    {0x413, 8, replyDcbSettings<writeDcbApplicationSettings, readSettingsSelector>},
+    {0x414, 4, changeDcbSettings<applyDcbApplicationSettings, 20>},
     {0x415, 4, replyAllDcbSettings},
     {0x416, 4, changeDcbSettings<applyAllDcbSettings, 20>},
     {0x434, 4, replyQcnSettings},

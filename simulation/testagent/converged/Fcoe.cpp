@@ -49,7 +49,7 @@ struct ConnectList {
 
 // Request 0x40D reads the FCoE forwarders that a port may use. Byte 4 contains the port. The list begins at byte 4 of
 // the reply.
-static void replyAllowedForwarders(const Request& request, Reply& reply)
+static void replyAllowedFcoeForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFCFConnectList(request.name(4), list.get()))
@@ -62,10 +62,10 @@ static void replyAllowedForwarders(const Request& request, Reply& reply)
     reply.writeNumber(8, list.entry.flags);
     reply.writeNumberOfWidth(12, list.entry.vlan_id, 2);
 }
-static const Handler connectList(0x40D, replyAllowedForwarders);
+static const Handler connectList(0x40D, replyAllowedFcoeForwarders);
 
 // Request 0x40E sets the FCoE forwarders that a port may use. Byte 4 contains the port, byte 20 the list.
-static void setAllowedForwarders(const Request& request, Reply& reply)
+static void setAllowedFcoeForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{request.numberLe(20),
                      {.flags = request.number(24),
@@ -76,7 +76,7 @@ static void setAllowedForwarders(const Request& request, Reply& reply)
     if (const RM_STATUS status = LRM_CNA_FCOE_SetFCFConnectList(request.name(4), list.get()))
         reply.refuseWith(status);
 }
-static const Handler newConnectList(0x40E, setAllowedForwarders);
+static const Handler newConnectList(0x40E, setAllowedFcoeForwarders);
 
 // ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the number of forwarders,
 // the number of active forwarders, and, if they fit into the caller's list, the forwarders.

@@ -12,7 +12,7 @@ namespace agent {
 
 namespace {
 struct Adapters {
-    std::unique_ptr<service::Tree> tree = service::readServiceTreeOfHost();
+    std::unique_ptr<service::Tree> tree = service::readAdapterTreeOfHost();
     std::vector<Function> functions;
 
     Adapters()
@@ -75,7 +75,7 @@ RM_FunctionTypeValue Function::type() const
     return kind == ISCSI ? FUNCTION_TYPE_ISCSI : FUNCTION_TYPE_FCOE;
 }
 
-size_t Function::countOnSamePort(Kinds kinds) const
+size_t Function::countFunctionsOnSamePort(Kinds kinds) const
 {
     const auto isCounted = [&](const Function& other) { return &other.port == &port && (other.kind & kinds); };
     return size_t(std::ranges::count_if(pciFunctions(), isCounted));
@@ -83,12 +83,12 @@ size_t Function::countOnSamePort(Kinds kinds) const
 
 // ---- Orders
 
-static std::string activateSettings(const std::string&)
+static std::string activateConfiguredSettings(const std::string&)
 {
     service::reboot(adapterTreeRoot());  // a reboot makes the configured settings the active ones
     return DONE_REPLY;
 }
-static const ControlCommand rebootOrder("reboot", activateSettings);
+static const ControlCommand rebootOrder("reboot", activateConfiguredSettings);
 
 // Reads the description of all converged adapters again.
 static std::string reloadAdapters(const std::string&)
@@ -98,11 +98,11 @@ static std::string reloadAdapters(const std::string&)
 }
 static const ControlCommand deliverOrder("deliver", reloadAdapters);
 
-static std::string readProperty(const std::string& path)
+static std::string readAdapterTreeProperty(const std::string& path)
 {
     return adapterTreeRoot().hasProperty(path) ? adapterTreeRoot().text(path) : FAILED_REPLY;
 }
-static const ControlCommand propertyQuery("property", readProperty);
+static const ControlCommand propertyQuery("property", readAdapterTreeProperty);
 
 static std::string setProperty(const std::string& assignment)
 {
@@ -114,7 +114,7 @@ static std::string setProperty(const std::string& assignment)
 }
 static const ControlCommand setOrder("set", setProperty);
 
-static std::string removeNode(const std::string& path)
+static std::string removeAdapterTreeNode(const std::string& path)
 {
     service::Node* node = adapterTreeRoot().find(path);
     if (!node || !node->parent())
@@ -122,7 +122,7 @@ static std::string removeNode(const std::string& path)
     node->parent()->remove(*node);
     return DONE_REPLY;
 }
-static const ControlCommand removeOrder("remove", removeNode);
+static const ControlCommand removeOrder("remove", removeAdapterTreeNode);
 
 // ---- Handlers
 

@@ -44,7 +44,7 @@ struct Function {
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
     bool hasProfiles() const { return controller.find("ProfileManagement"); }  // true for the newest adapters
     RM_FunctionTypeValue type() const;
-    size_t countOnSamePort(Kinds kinds) const;  // number of functions of these kinds
+    size_t countFunctionsOnSamePort(Kinds kinds) const;  // number of functions of these kinds
 };
 
 // Returns all functions. Controllers whose property "ControllerStatus" is "Dead" are left out.

@@ -100,8 +100,9 @@ static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, P
 static RM_STATUS listPortals(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& portals = function.initiator().at("Discovery").childrenOfType("SendTargetPortal");
-    if (writeListHead(reply, portals.size(),
-                      {.capacity = request.number(8), .maxCount = 128, .countOffset = 12, .neededOffset = 8}))
+    if (writeListHeadAndCheckCapacity(
+            reply, portals.size(),
+            {.capacity = request.number(8), .maxCount = 128, .countOffset = 12, .neededOffset = 8}))
         for (size_t i = 0; i < portals.size(); ++i)
             writePortal(reply, 20 + 20 * i, *portals[i], "IpAddress", "PortNumber");
     return RM_STATUS_OK;
@@ -127,20 +128,20 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
 
 // Calls HANDLE with the portal whose address is in the request.
 template <RM_STATUS (*HANDLE)(Node& portal, const Request& request, Reply& reply)>
-static RM_STATUS runHandlerForPortal(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS callHandlerWithDiscoveryPortal(const Function& function, const Request& request, Reply& reply)
 {
     Node* portal = service::findSendTargetPortal(function.initiator(), readPortal(request, 16));
     return portal ? HANDLE(*portal, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
-static RM_STATUS removePortal(Node& portal, const Request&, Reply&)
+static RM_STATUS removeDiscoveryPortal(Node& portal, const Request&, Reply&)
 {
     portal.parent()->remove(portal);
     return RM_STATUS_OK;
 }
 
 // Request 0x308: the reply contains the record of the portal at byte 8.
-static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
+static RM_STATUS replyDiscoveryPortalSettings(Node& portal, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writePortal(reply, RECORD, portal, "IpAddress", "PortNumber");
@@ -151,7 +152,7 @@ static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
 }
 
 // Request 0x315: byte 36 contains the record with the new settings of the portal.
-static RM_STATUS setPortal(Node& portal, const Request& request, Reply&)
+static RM_STATUS setDiscoveryPortalSettings(Node& portal, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 36;
     if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, RECORD + PORTAL_AUTHENTICATION))
@@ -168,9 +169,9 @@ static const FunctionHandler HANDLERS[] = {
     {0x457, 8, setAttribute, ISCSI},
     {0x309, 12, listPortals, ISCSI},
     {0x31F, 8, addPortal, ISCSI},
-    {0x324, 8, runHandlerForPortal<removePortal>, ISCSI},
-    {0x308, 8, runHandlerForPortal<replyPortal>, ISCSI},
-    {0x315, 8, runHandlerForPortal<setPortal>, ISCSI},
+    {0x324, 8, callHandlerWithDiscoveryPortal<removeDiscoveryPortal>, ISCSI},
+    {0x308, 8, callHandlerWithDiscoveryPortal<replyDiscoveryPortalSettings>, ISCSI},
+    {0x315, 8, callHandlerWithDiscoveryPortal<setDiscoveryPortalSettings>, ISCSI},
 };
 
 }  // namespace agent

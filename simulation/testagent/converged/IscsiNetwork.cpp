@@ -42,7 +42,7 @@ static RM_STATUS replyIpv4Settings(const Function& function, const Request&, Rep
 }
 
 // Request 0x33C: the reply contains the same settings as for 0x303, and the IPv6 settings if the function has any.
-static RM_STATUS replyNetworkSettings(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyIpv4AndIpv6Settings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
     reply.writeNumberOfWidth(REPLY_RECORD + HAS_IPV6, false, 1);  // changed below if there are IPv6 settings
@@ -60,7 +60,7 @@ static RM_STATUS replyNetworkSettings(const Function& function, const Request& r
 
 // Request 0x319: byte 24 contains the new network settings. If they enable DHCP, the agent
 // ignores the addresses in them.
-static RM_STATUS setNetworkSettings(const Function& function, const Request& request, Reply&)
+static RM_STATUS setVlanAndIpv4Settings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24;
     const auto readIpAddress = [&](size_t offset) { return readPortal(request, RECORD + offset).address; };
@@ -74,7 +74,7 @@ static RM_STATUS setNetworkSettings(const Function& function, const Request& req
     if (code == service::DONE)
         code = service::setDhcp(tcpIp, enableDhcp);
     if (code == service::DONE && !enableDhcp)
-        code = service::configureAddress(tcpIp, readIpAddress(IPV4_ADDRESS), readIpAddress(SUBNET_MASK));
+        code = service::configureIpv4Address(tcpIp, readIpAddress(IPV4_ADDRESS), readIpAddress(SUBNET_MASK));
     if (code == service::DONE && !enableDhcp)
         code = service::setGateway(tcpIp, readIpAddress(GATEWAY));
     return convertStatus(code);
@@ -90,7 +90,7 @@ static RM_STATUS pingAddress(const Function& function, const Request& request, R
 
 // ---- Name servers (iSNS). In a request that adds or removes a server, byte 24 contains the address of the server.
 
-static Node& getIsns(const Function& function)
+static Node& getIsnsNode(const Function& function)
 {
     return function.initiator().at("iSNS");
 }
@@ -99,7 +99,7 @@ static Node& getIsns(const Function& function)
 // the number of servers.
 static RM_STATUS listIsnsServers(const Function& function, const Request& request, Reply& reply)
 {
-    const std::vector<Node*>& servers = getIsns(function).childrenOfType("iSNSServer");
+    const std::vector<Node*>& servers = getIsnsNode(function).childrenOfType("iSNSServer");
     reply.writeCount(8, uint32_t(servers.size()));
     if (servers.size() > request.number(8))
         return RM_STATUS_OK;
@@ -110,31 +110,31 @@ static RM_STATUS listIsnsServers(const Function& function, const Request& reques
 
 static RM_STATUS addIsnsServer(const Function& function, const Request& request, Reply&)
 {
-    return convertStatus(service::addIsnsServer(getIsns(function), readPortal(request, 24)));
+    return convertStatus(service::addIsnsServer(getIsnsNode(function), readPortal(request, 24)));
 }
 
 static RM_STATUS removeIsnsServer(const Function& function, const Request& request, Reply&)
 {
-    return removeEntry(service::findIsnsServer(getIsns(function), readPortal(request, 24)));
+    return removeEntry(service::findIsnsServer(getIsnsNode(function), readPortal(request, 24)));
 }
 
 // Request 0x332: byte 24 contains 1 to enable the use of name servers, or 0 to disable it.
-static RM_STATUS setIsnsState(const Function& function, const Request& request, Reply&)
+static RM_STATUS enableOrDisableIsns(const Function& function, const Request& request, Reply&)
 {
-    getIsns(function).set("iSNSEnabled", request.byte(24) ? "yes" : "no");
+    getIsnsNode(function).set("iSNSEnabled", request.byte(24) ? "yes" : "no");
     return RM_STATUS_OK;
 }
 
 // Request 0x333: byte 8 of the reply contains 1 if the function uses name servers. Three zero bytes follow.
 static RM_STATUS replyIsnsState(const Function& function, const Request&, Reply& reply)
 {
-    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, sizeof(uint8_t));
+    writeFlags(reply, 8, getIsnsNode(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, sizeof(uint8_t));
     return RM_STATUS_OK;
 }
 
 static RM_STATUS discoverIsnsServers(const Function& function, const Request&, Reply&)
 {
-    return convertStatus(service::discoverIsnsServers(getIsns(function)));
+    return convertStatus(service::discoverIsnsServers(getIsnsNode(function)));
 }
 
 // ---- Limits. There are two kinds, with two limits each. A request sets the limits of one kind. A reply contains all
@@ -175,17 +175,17 @@ static RM_STATUS setQosLimits(const Function& function, const Request& request, 
 
 // Writes the head of an ARP or route table. Returns false if the caller's list is too small for the table. The reply
 // then already contains the status for this case. In both cases, byte 8 of the reply contains the number of entries.
-static bool writeArpOrRouteTableHead(Reply& reply, const Request& request, size_t entries)
+static bool writeTableHeadAndCheckCapacity(Reply& reply, const Request& request, size_t entries)
 {
     constexpr uint32_t MAX_ENTRIES = 64;  // of a table of the adapter
-    return writeListHead(
+    return writeListHeadAndCheckCapacity(
         reply, entries, {.capacity = request.number(16), .maxCount = MAX_ENTRIES, .countOffset = 8, .neededOffset = 8});
 }
 
-static RM_STATUS listNeighbours(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listArpEntries(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("ARPTable").childrenOfType("ARPTableEntry");
-    if (!writeArpOrRouteTableHead(reply, request, entries.size()))
+    if (!writeTableHeadAndCheckCapacity(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMacAsPortName(entries[i]->text("MACAddress"));
@@ -203,14 +203,14 @@ static RM_STATUS addNeighbour(const Function& function, const Request& request, 
         service::addArpEntry(function.tcpIp(), readPortal(request, 16).address, formatMac(request.name(36))));
 }
 
-static RM_STATUS removeNeighbour(const Function& function, const Request& request, Reply&)
+static RM_STATUS removeArpEntry(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("ARPTable");
     return removeEntry(table.findChildWithProperty("ARPTableEntry", "IPAddress", readPortal(request, 16).address));
 }
 
 // Carries out the order "neighbours": adds entries to each ARP table until it has this number of entries.
-static std::string addInventedNeighbours(const std::string& number)
+static std::string fillArpTables(const std::string& number)
 {
     for (const Function& function : pciFunctions()) {
         if (function.kind != ISCSI)
@@ -224,7 +224,7 @@ static std::string addInventedNeighbours(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const ControlCommand neighboursOrder("neighbours", addInventedNeighbours);
+static const ControlCommand neighboursOrder("neighbours", fillArpTables);
 
 // Offsets of the addresses in the record of a route. The record begins with a number, which is 1 for IPv6 addresses.
 static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
@@ -232,7 +232,7 @@ static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
 static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("RouteTable").childrenOfType("RouteTableEntry");
-    if (!writeArpOrRouteTableHead(reply, request, entries.size()))
+    if (!writeTableHeadAndCheckCapacity(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;  // a record has 52 bytes
@@ -259,7 +259,7 @@ static RM_STATUS addRoute(const Function& function, const Request& request, Repl
                                            readRouteAddress(request, ROUTE_GATEWAY)));
 }
 
-static RM_STATUS removeRoute(const Function& function, const Request& request, Reply&)
+static RM_STATUS removeIpRoute(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("RouteTable");
     return removeEntry(
@@ -267,15 +267,24 @@ static RM_STATUS removeRoute(const Function& function, const Request& request, R
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x303, 8, replyIpv4Settings, ISCSI},  {0x33C, 8, replyNetworkSettings, ISCSI},
-    {0x319, 8, setNetworkSettings, ISCSI}, {0x33B, 8, pingAddress, ISCSI},
-    {0x32F, 12, listIsnsServers, ISCSI},   {0x330, 8, addIsnsServer, ISCSI},
-    {0x331, 8, removeIsnsServer, ISCSI},   {0x332, 8, setIsnsState, ISCSI},
-    {0x333, 8, replyIsnsState, ISCSI},     {0x334, 8, discoverIsnsServers, ISCSI},
-    {0x32D, 8, replyQosLimits, ISCSI},     {0x32E, 8, setQosLimits, ISCSI},
-    {0x335, 8, listNeighbours, ISCSI},     {0x336, 8, addNeighbour, ISCSI},
-    {0x337, 8, removeNeighbour, ISCSI},    {0x338, 8, listRoutes, ISCSI},
-    {0x339, 8, addRoute, ISCSI},           {0x33A, 8, removeRoute, ISCSI},
+    {0x303, 8, replyIpv4Settings, ISCSI},
+    {0x33C, 8, replyIpv4AndIpv6Settings, ISCSI},
+    {0x319, 8, setVlanAndIpv4Settings, ISCSI},
+    {0x33B, 8, pingAddress, ISCSI},
+    {0x32F, 12, listIsnsServers, ISCSI},
+    {0x330, 8, addIsnsServer, ISCSI},
+    {0x331, 8, removeIsnsServer, ISCSI},
+    {0x332, 8, enableOrDisableIsns, ISCSI},
+    {0x333, 8, replyIsnsState, ISCSI},
+    {0x334, 8, discoverIsnsServers, ISCSI},
+    {0x32D, 8, replyQosLimits, ISCSI},
+    {0x32E, 8, setQosLimits, ISCSI},
+    {0x335, 8, listArpEntries, ISCSI},
+    {0x336, 8, addNeighbour, ISCSI},
+    {0x337, 8, removeArpEntry, ISCSI},
+    {0x338, 8, listRoutes, ISCSI},
+    {0x339, 8, addRoute, ISCSI},
+    {0x33A, 8, removeIpRoute, ISCSI},
 };
 
 }  // namespace agent

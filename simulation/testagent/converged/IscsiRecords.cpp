@@ -12,7 +12,7 @@ namespace agent {
 
 std::string readAddress(const Request& request, size_t offset, bool isIpv6)
 {
-    const Bytes address = request.paddedBytes(offset, sizeof(in6_addr));
+    const Bytes address = request.zeroPaddedBytes(offset, sizeof(in6_addr));
     char text[INET6_ADDRSTRLEN];
     return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text);
 }
@@ -98,7 +98,7 @@ void writeAuthentication(Reply& reply, size_t offset, const Node& options)
 static std::optional<std::string> decryptSecret(const Request& request, size_t offset)
 {
     constexpr size_t SIZE = 16;
-    Bytes secret = request.paddedBytes(offset, SIZE);
+    Bytes secret = request.zeroPaddedBytes(offset, SIZE);
     if (RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_DECRYPT, SIZE, secret.data(), secret.data()) != RM_STATUS_OK)
         return std::nullopt;
     const auto* text = reinterpret_cast<const char*>(secret.data());
@@ -136,7 +136,7 @@ RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions 
 
 // ---- Lists
 
-bool writeListHead(Reply& reply, size_t entries, ListHead head)
+bool writeListHeadAndCheckCapacity(Reply& reply, size_t entries, ListHead head)
 {
     reply.writeCount(head.neededOffset, uint32_t(entries));
     if (entries > head.capacity) {

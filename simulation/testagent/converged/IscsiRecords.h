@@ -45,6 +45,6 @@ struct ListHead {
 };
 // Writes the head of a list. If the caller's list is too small, the function returns false. Then the reply contains the
 // status RM_STATUS_ERROR_MORE_DATA, and the caller must not write the entries.
-bool writeListHead(Reply& reply, size_t entries, ListHead head);
+bool writeListHeadAndCheckCapacity(Reply& reply, size_t entries, ListHead head);
 
 }  // namespace agent

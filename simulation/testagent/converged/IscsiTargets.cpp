@@ -12,7 +12,7 @@ static constexpr size_t NAME_SIZE = 256;
 // Calls HANDLE with the target whose name is at byte OFFSET of the request. Returns RM_STATUS_ERROR_NO_ENTITY if there
 // is no such target.
 template <size_t OFFSET, RM_STATUS (*HANDLE)(Node& target, const Request& request, Reply& reply)>
-static RM_STATUS runHandlerForTarget(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS callHandlerWithTarget(const Function& function, const Request& request, Reply& reply)
 {
     Node* target = service::findTarget(function.initiator(), request.text(OFFSET, NAME_SIZE));
     return target ? HANDLE(*target, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
@@ -90,7 +90,7 @@ static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
 static constexpr size_t TIMEOUT = TARGET_SIZE, LOWEST_TIMEOUT = 518, HIGHEST_TIMEOUT = 520, PORTAL_COUNT = 522,
                         HAS_TIMEOUT = 523;
 
-static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
+static RM_STATUS replyTargetAndTimeout(Node& target, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writeTarget(reply, RECORD, target);
@@ -114,7 +114,7 @@ static RM_STATUS setTargetTimeout(Node& target, const Request& request, Reply&)
 }
 
 // Request 0x30B: the reply contains the authentication settings at byte 8, and the login options at byte 1552.
-static RM_STATUS replyLoginOptions(Node& target, const Request&, Reply& reply)
+static RM_STATUS replyTargetLoginOptions(Node& target, const Request&, Reply& reply)
 {
     writeAuthentication(reply, 8, target.at(OPTIONS));
     writeLoginOptions(reply, 1552, target.at(OPTIONS));
@@ -122,7 +122,7 @@ static RM_STATUS replyLoginOptions(Node& target, const Request&, Reply& reply)
 }
 
 // Request 0x317 changes the authentication settings, the login options, or both.
-static RM_STATUS setLoginOptions(Node& target, const Request& request, Reply&)
+static RM_STATUS setTargetLoginOptions(Node& target, const Request& request, Reply&)
 {
     return applyGivenOptions(target.at(OPTIONS), request,
                              {.loginOffset = 1816,
@@ -137,8 +137,9 @@ static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
 {
     constexpr uint32_t PERSISTENT = 0x100;
     const std::vector<Node*>& portals = target.childrenOfType("TargetPortal");
-    if (!writeListHead(reply, portals.size(),
-                       {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
+    if (!writeListHeadAndCheckCapacity(
+            reply, portals.size(),
+            {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < portals.size(); ++i) {
         const size_t entry = 20 + 24 * i;
@@ -187,8 +188,9 @@ static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply
 {
     constexpr uint32_t BY_HANDLE = 1;  // this kind of session id contains a handle
     const std::vector<Node*>& sessions = target.childrenOfType("Session");
-    if (!writeListHead(reply, sessions.size(),
-                       {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
+    if (!writeListHeadAndCheckCapacity(
+            reply, sessions.size(),
+            {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < sessions.size(); ++i) {
         const size_t entry = 20 + 32 * i;
@@ -274,8 +276,8 @@ static uint32_t getLunNumber(const Node* lun)
 static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& luns = target.childrenOfType("LUN");
-    if (!writeListHead(reply, luns.size(),
-                       {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
+    if (!writeListHeadAndCheckCapacity(
+            reply, luns.size(), {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < luns.size(); ++i) {
         const size_t entry = 20 + 8 * i;
@@ -286,7 +288,7 @@ static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
 }
 
 // Request 0x307: byte 4 contains the number of the LUN. The reply contains its number, its type, and six texts.
-static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
+static RM_STATUS replyLunProperties(Node& target, const Request& request, Reply& reply)
 {
     const auto found = std::ranges::find(target.childrenOfType("LUN"), request.number(4), getLunNumber);
     if (found == target.childrenOfType("LUN").end())
@@ -322,7 +324,7 @@ static std::string addChildrenToConnectedTargets(const char* type, const std::st
     return DONE_REPLY;
 }
 
-static void addInventedLun(Node& target)
+static void addLunWithUniqueNumber(Node& target)
 {
     constexpr uint32_t FIRST_INVENTED = 1000;
     Node& lun = target.add("LUN");
@@ -331,33 +333,33 @@ static void addInventedLun(Node& target)
     const uint32_t lastDigits = __builtin_bswap16(uint16_t(number & NUMBER_BITS));
     char text[17];
     snprintf(text, sizeof text, "%016X", lastDigits);
-    lun.copyDefaultValues("lun");
+    lun.copyDefaultValuesOfKind("lun");
     lun.set("LUNNumber", text);
 }
 
-static const ControlCommand addLunsOrder("iscsi-luns", [](const std::string& number) {
-    return addChildrenToConnectedTargets("LUN", number, addInventedLun);
+static const ControlCommand commandToAddLuns("iscsi-luns", [](const std::string& number) {
+    return addChildrenToConnectedTargets("LUN", number, addLunWithUniqueNumber);
 });
-static const ControlCommand addSessionsOrder("sessions", [](const std::string& number) {
+static const ControlCommand commandToAddSessions("sessions", [](const std::string& number) {
     return addChildrenToConnectedTargets("Session", number, [](Node& target) { service::login(target); });
 });
 
 static const FunctionHandler HANDLERS[] = {
     {0x301, 16, listTargets, ISCSI},
     {0x320, 8, addTarget, ISCSI},
-    {0x325, 8, runHandlerForTarget<16, removeTarget>, ISCSI},
-    {0x30A, 8, runHandlerForTarget<16, replyTarget>, ISCSI},
-    {0x316, 8, runHandlerForTarget<16, setTargetTimeout>, ISCSI},
-    {0x30B, 8, runHandlerForTarget<16, replyLoginOptions>, ISCSI},
-    {0x317, 8, runHandlerForTarget<16, setLoginOptions>, ISCSI},
-    {0x30C, 12, runHandlerForTarget<20, listPortals>, ISCSI},
-    {0x329, 8, runHandlerForTarget<16, login>, ISCSI},
-    {0x32A, 8, runHandlerForTarget<16, logout>, ISCSI},
-    {0x304, 268, runHandlerForTarget<12, listSessions>, ISCSI},
-    {0x305, 296, runHandlerForTarget<40, replySession>, ISCSI},
-    {0x31A, 300, runHandlerForTarget<44, setBootSession>, ISCSI},
-    {0x306, 268, runHandlerForTarget<12, listLuns>, ISCSI},
-    {0x307, 268, runHandlerForTarget<12, replyLun>, ISCSI},
+    {0x325, 8, callHandlerWithTarget<16, removeTarget>, ISCSI},
+    {0x30A, 8, callHandlerWithTarget<16, replyTargetAndTimeout>, ISCSI},
+    {0x316, 8, callHandlerWithTarget<16, setTargetTimeout>, ISCSI},
+    {0x30B, 8, callHandlerWithTarget<16, replyTargetLoginOptions>, ISCSI},
+    {0x317, 8, callHandlerWithTarget<16, setTargetLoginOptions>, ISCSI},
+    {0x30C, 12, callHandlerWithTarget<20, listPortals>, ISCSI},
+    {0x329, 8, callHandlerWithTarget<16, login>, ISCSI},
+    {0x32A, 8, callHandlerWithTarget<16, logout>, ISCSI},
+    {0x304, 268, callHandlerWithTarget<12, listSessions>, ISCSI},
+    {0x305, 296, callHandlerWithTarget<40, replySession>, ISCSI},
+    {0x31A, 300, callHandlerWithTarget<44, setBootSession>, ISCSI},
+    {0x306, 268, callHandlerWithTarget<12, listLuns>, ISCSI},
+    {0x307, 268, callHandlerWithTarget<12, replyLunProperties>, ISCSI},
 };
 
 }  // namespace agent

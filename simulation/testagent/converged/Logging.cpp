@@ -19,7 +19,7 @@ using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Repl
 
 // Calls HANDLE with the log settings of the adapter that the function belongs to.
 template <LoggingHandler HANDLE>
-static RM_STATUS runHandlerForLogSettings(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS callHandlerWithLogSettings(const Function& function, const Request& request, Reply& reply)
 {
     Node* logging = function.controller.find("ExtFATData");
     return logging ? HANDLE(*logging, request, reply) : RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -103,10 +103,10 @@ static RM_STATUS restoreDefaultLogSettings(Node& logging, const Request&, Reply&
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x459, 8, runHandlerForLogSettings<replyLogSettings>},
-    {0x45A, 8, runHandlerForLogSettings<setLogModule>},
-    {0x45B, 28, runHandlerForLogSettings<setLogLevel>},
-    {0x45C, 8, runHandlerForLogSettings<restoreDefaultLogSettings>},
+    {0x459, 8, callHandlerWithLogSettings<replyLogSettings>},
+    {0x45A, 8, callHandlerWithLogSettings<setLogModule>},
+    {0x45B, 28, callHandlerWithLogSettings<setLogLevel>},
+    {0x45C, 8, callHandlerWithLogSettings<restoreDefaultLogSettings>},
 };
 
 }  // namespace agent

@@ -9,7 +9,7 @@
 namespace agent {
 
 // Request 0x151 checks whether a function exists. The agent only calls this handler if the function exists.
-static RM_STATUS confirmFunctionExists(const Function&, const Request&, Reply&)
+static RM_STATUS confirmPciFunctionExists(const Function&, const Request&, Reply&)
 {
     return RM_STATUS_OK;
 }
@@ -64,7 +64,7 @@ static RM_STATUS setSpeed(const Function& function, const Request& request, Repl
 static RM_STATUS replyPciRegisters(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_SIZE = 316;
-    const auto space = service::buildConfigSpace(function.node.at("PCI"));
+    const auto space = service::createPciConfigSpace(function.node.at("PCI"));
     const Bytes bytes(space.begin(), space.end());
     for (size_t at = 0; at < std::min(request.number(8), MAX_SIZE); at += 4)
         reply.writeNumberLe(4 + at, readNumberAt(bytes, at));
@@ -91,7 +91,7 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
 }
 
 // Request 0x502: byte 24 contains the address of the virtual function, byte 32 the version of the record.
-static RM_STATUS replyVirtualFunction(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyVlanAndLinkOfVirtualFunction(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint8_t VERSION = 1;
     if (request.byte(32) != VERSION)
@@ -119,7 +119,7 @@ static RM_STATUS replyVirtualFunction(const Function& function, const Request& r
 // ---- Events
 
 // Request 0x432: byte 8 contains the index of the first event to send. The numbers of an event are little-endian.
-static RM_STATUS listEvents(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listEventLogEntries(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 12, EVENT_SIZE = 524;
     const std::vector<Node*>& events = function.controller.at("EventLog").childrenOfType("EventLogEntry");
@@ -146,7 +146,7 @@ static RM_STATUS clearEvents(const Function& function, const Request&, Reply&)
 }
 
 // Carries out the order "events": adds events to each event log until it has this number of events.
-static std::string addInventedEvents(const std::string& number)
+static std::string fillEventLogs(const std::string& number)
 {
     for (const Node* controller : adapterTreeRoot().childrenOfType("Bandcore")) {
         Node& log = controller->at("EventLog");
@@ -159,17 +159,17 @@ static std::string addInventedEvents(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const ControlCommand eventsOrder("events", addInventedEvents);
+static const ControlCommand eventsOrder("events", fillEventLogs);
 
 static const FunctionHandler HANDLERS[] = {
-    {0x151, 8, confirmFunctionExists, NETWORK},
+    {0x151, 8, confirmPciFunctionExists, NETWORK},
     {0x180, 8, replyDriverType, NETWORK},
     {0x431, 12, setPortEnabled},
     {0x12D, 8, setSpeed},
     {0x188, 12, replyPciRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},
-    {0x502, 8, replyVirtualFunction, NIC},
-    {0x432, 12, listEvents},
+    {0x502, 8, replyVlanAndLinkOfVirtualFunction, NIC},
+    {0x432, 12, listEventLogEntries},
     {0x433, 4, clearEvents},
 };
 

@@ -18,7 +18,7 @@ using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Req
 
 // Calls HANDLE with the profiles of the adapter that the function belongs to.
 template <ProfileHandler HANDLE>
-static RM_STATUS runHandlerForProfiles(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS callHandlerWithProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
     return profiles ? HANDLE(function.controller, *profiles, request, reply) : REFUSED_BY_ADAPTER;
@@ -33,12 +33,12 @@ static constexpr uint8_t SRIOV = 0x20;
 
 // Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
 // the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
-static bool mustSendRecordsBeforeVersion4()
+static bool mustUseFormatBeforeVersion4()
 {
     return getTestOrders().configVersion < 4;
 }
 
-static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool canBeDisabled)
+static uint8_t getProtocolAndSriovFlags(const Node& function, bool isConfigured, bool canBeDisabled)
 {
     // The flags contain a bit for each available protocol, in this order. The bit of "None" is CAN_BE_DISABLED.
     constexpr const char* PROTOCOL_BITS[] = {"NIC", "RoCE", "iSCSI", "FCoE", "None"};
@@ -51,7 +51,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
             flags &= uint8_t(~CAN_BE_DISABLED);
     }
     // Older records contain the SR-IOV state only in the configured profile.
-    if (function.flag("SRIOVState") && (isConfigured || !mustSendRecordsBeforeVersion4()))
+    if (function.flag("SRIOVState") && (isConfigured || !mustUseFormatBeforeVersion4()))
         flags |= SRIOV;
     return flags;
 }
@@ -68,7 +68,7 @@ static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool
         const HBA_NAME mac = parseMacAsPortName(function.text("MACAddress"));
         reply.writeNumber(entry, uint32_t(findWordIndex(function.text("Protocol"), PROTOCOLS)));
         const bool canBeDisabled = function.number("FunctionNumber") != 0;
-        reply.writeNumberOfWidth(entry + 4, getFunctionFlags(function, isConfigured, canBeDisabled), 1);
+        reply.writeNumberOfWidth(entry + 4, getProtocolAndSriovFlags(function, isConfigured, canBeDisabled), 1);
         writeNumbers(reply, entry + 8, function, {"FunctionNumber"});
         reply.writeBytes(entry + 12, &mac, sizeof mac);
     }
@@ -88,7 +88,7 @@ static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigu
         nicsWithSriov += isNic && port->flag("Function0/SRIOVState");
     }
     uint64_t flags = 0;
-    if (nicsWithSriov && !mustSendRecordsBeforeVersion4())
+    if (nicsWithSriov && !mustUseFormatBeforeVersion4())
         flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
     // The properties contain the highest number of a function. The numbers begin with 0, so an adapter can have one
     // function more.
@@ -241,7 +241,7 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
 // Request 0x702 selects a profile. If byte 24 contains UNCHANGED, byte 1116 contains the id of the profile. Otherwise,
 // the request contains the wanted protocols: the number of ports at byte 24, and for each port the number of its
 // functions and their protocols, all little-endian. The agent selects a profile that supports these protocols.
-static RM_STATUS selectProfileForProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
+static RM_STATUS selectProfileByIdOrProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr uint32_t MAX_ENTRIES = 16;  // the highest number of ports, and of functions of a port
     const uint32_t ports = request.numberLe(24);
@@ -349,13 +349,13 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x703, 8, runHandlerForProfiles<replyActiveAndConfiguredProfile>},
-    {0x704, 8, runHandlerForProfiles<setConfiguredAdapterProfile>},
-    {0x705, 8, runHandlerForProfiles<restoreFactorySettings>},
-    {0x707, 8, runHandlerForProfiles<setFunctionCount>},
-    {0x706, 8, runHandlerForProfiles<listProfiles>},
-    {0x702, 8, runHandlerForProfiles<selectProfileForProtocols>},
-    {0x701, 8, runHandlerForProfiles<replyProfileIds>},
+    {0x703, 8, callHandlerWithProfiles<replyActiveAndConfiguredProfile>},
+    {0x704, 8, callHandlerWithProfiles<setConfiguredAdapterProfile>},
+    {0x705, 8, callHandlerWithProfiles<restoreFactorySettings>},
+    {0x707, 8, callHandlerWithProfiles<setFunctionCount>},
+    {0x706, 8, callHandlerWithProfiles<listProfiles>},
+    {0x702, 8, callHandlerWithProfiles<selectProfileByIdOrProtocols>},
+    {0x701, 8, callHandlerWithProfiles<replyProfileIds>},
     {0x741, 8, listLinkConfigs},
     {0x740, 8, setLinkConfig},
     {0x455, 8, listPersonalities},

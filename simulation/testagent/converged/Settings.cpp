@@ -52,14 +52,14 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
 
 // Request 0x458: byte 28 contains the length of a file name, and byte 32 the name. The file with the VN-Tags must be in
 // the repository.
-static RM_STATUS provisionVNTags(const Function& function, const Request& request, Reply&)
+static RM_STATUS setVNTagsFromFile(const Function& function, const Request& request, Reply&)
 {
     const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));
     const std::string file = request.text(32, request.number(28));
     Node* profile = function.port.findChildWithProperty("VNTagProfile", "FunctionNumber", number);
     if (!profile)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (!std::filesystem::is_regular_file(getRepositoryPath(file)))
+    if (!std::filesystem::is_regular_file(getPathInRepository(file)))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     profile->set(".Provisioned", file);  // a hidden property; only tests read it
     return RM_STATUS_OK;
@@ -77,7 +77,7 @@ static RM_STATUS setNetworkBoot(const Function& function, const Request& request
 
 static const FunctionHandler HANDLERS[] = {
     {0x457, 8, setAttribute, Kinds(NIC | FCOE)},
-    {0x458, 8, provisionVNTags, NIC},
+    {0x458, 8, setVNTagsFromFile, NIC},
     {0x12E, 24, setNetworkBoot, NIC},
 };
 

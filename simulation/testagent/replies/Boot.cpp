@@ -67,7 +67,7 @@ static RM_STATUS replyBootRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Req
 }
 
 template <typename Record>
-static RM_STATUS writeBootRecordToPort(RM_STATUS (*write)(HBA_NAME, const Record*), const Request& request)
+static RM_STATUS writeBootSettingsToPort(RM_STATUS (*write)(HBA_NAME, const Record*), const Request& request)
 {
     Record params;
     const Bytes record = request.bytesFrom(RECORD_OFFSET);
@@ -104,11 +104,11 @@ static void setBootSettings(const Request& request, Reply& reply)
     const uint32_t type = request.number(4);
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (type == X86)
-        status = writeBootRecordToPort(LRM_SetBootParamsX86, request);
+        status = writeBootSettingsToPort(LRM_SetBootParamsX86, request);
     else if (type == EFI)
-        status = writeBootRecordToPort(WRITE_EFI, request);
+        status = writeBootSettingsToPort(WRITE_EFI, request);
     else if (type == OPEN_BOOT)
-        status = writeBootRecordToPort(LRM_SetBootParamsOB, request);
+        status = writeBootSettingsToPort(LRM_SetBootParamsOB, request);
     reply.refuseWithStatusByteOnFailure(status);
 }
 static const Handler set(0x1EA, setBootSettings<LRM_SetBootParamsEFI>);

@@ -45,7 +45,7 @@ private:
 // ---- Requests with the port at byte 16. Byte 4 contains the number of a parameter or test, byte 8 a value.
 
 // Request 0x10E: the parameters begin at byte 32 of the reply. Each word is sent as a number.
-static void replyChipParameters(const Request& request, Reply& reply)
+static void replyFcoeChipParameters(const Request& request, Reply& reply)
 {
     ZozoviParams params;
     if (const RM_STATUS status = LRM_GetZozoviParams(request.name(16), &params))
@@ -55,13 +55,13 @@ static void replyChipParameters(const Request& request, Reply& reply)
     for (size_t i = 0; i < 18; ++i)
         reply.writeNumber(32 + 4 * i, words[i]);
 }
-static const Handler parameters(0x10E, replyChipParameters);
+static const Handler parameters(0x10E, replyFcoeChipParameters);
 
-static void setChipParameter(const Request& request, Reply& reply)
+static void setFcoeChipParameter(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetZozoviParam(request.name(16), request.number(4), request.number(8)));
 }
-static const Handler parameter(0x11C, setChipParameter);
+static const Handler parameter(0x11C, setFcoeChipParameter);
 
 // Request 0x12A runs a test command of the FCoE chip. Byte 4 contains the number of the command. RM_ZozoviTest() in
 // RmChip.h lists the commands. The request contains no arguments, so they are all 0.
@@ -74,7 +74,7 @@ static const Handler test(0x12A, runChipCommand);
 // ---- Requests with the port at byte 4. Values to set begin at byte 20.
 
 // Request 0x134: the version is sent with its least significant byte first, unlike the other numbers.
-static void replyAdditionalDcbParameters(const Request& request, Reply& reply)
+static void replyPfcFlagAndDcbxMode(const Request& request, Reply& reply)
 {
     RM_CEE_ADDL_PARAMS params;
     if (const RM_STATUS status = LRM_CEE_GetAddlParams(request.name(4), &params))
@@ -85,7 +85,7 @@ static void replyAdditionalDcbParameters(const Request& request, Reply& reply)
     out.writeNumber(params.PfcFlag);
     out.writeNumber(params.DcbxMode);
 }
-static const Handler additional(0x134, replyAdditionalDcbParameters);
+static const Handler additional(0x134, replyPfcFlagAndDcbxMode);
 
 // Request 0x135 returns the fields of RM_ETS_PG_INFO in their order. But the number of groups is sent twice for the
 // operational and for the configured groups, because the library expects it before their record, too.
@@ -195,12 +195,12 @@ static const Handler forwarders(0x139, replyForwarderList);
 
 // Lets one command to the chip fail, after `commandsBefore` successful commands. Tests that let each command of a
 // sequence fail use this order, because it is much faster than the program adapterctl.
-static std::string refuseOneChipCommand(const std::string& commandsBefore)
+static std::string injectFcoeChipFault(const std::string& commandsBefore)
 {
     constexpr uint32_t ANY_FAILURE = 9;
     sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(commandsBefore)), .status = ANY_FAILURE});
     return DONE_REPLY;
 }
-static const ControlCommand refusalOrder("chip-refuses", refuseOneChipCommand);
+static const ControlCommand refusalOrder("chip-refuses", injectFcoeChipFault);
 
 }  // namespace agent

@@ -95,7 +95,7 @@ static const Handler startOnLaneHandler(0x131, startLoopbackOnLane);
 
 // Refuses the request if `status` is a failure. Returns whether the reply contains results. While a test is running,
 // the request is refused with RM_STATUS_ERROR_TEST_RUNNING, but the reply contains the results so far.
-static bool replyTestStatus(Reply& reply, RM_STATUS status)
+static bool replyTestStatusAndCheckForResults(Reply& reply, RM_STATUS status)
 {
     const bool isRefused = reply.refuseOnFailure(status);
     return !isRefused || status == RM_STATUS_ERROR_TEST_RUNNING;
@@ -106,7 +106,7 @@ static bool replyTestStatus(Reply& reply, RM_STATUS status)
 static void replyTestResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
-    if (!replyTestStatus(reply, LRM_DiagGetResults(request.name(8), request.number(4), &results)))
+    if (!replyTestStatusAndCheckForResults(reply, LRM_DiagGetResults(request.name(8), request.number(4), &results)))
         return;
     writeWords(reply, 4, &results, 12);
     if (results.DiagTest == RM_DIAG_TEST_TDR)
@@ -146,7 +146,8 @@ static void replyTraceRouteResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
     _RM_DiagResultsFTR route;
-    if (!replyTestStatus(reply, LRM_DiagGetResultsFTR(request.name(8), request.number(4), &results, &route)))
+    if (!replyTestStatusAndCheckForResults(reply,
+                                           LRM_DiagGetResultsFTR(request.name(8), request.number(4), &results, &route)))
         return;
     writeWords(reply, 4, &results, 12);
     reply.writeNumber(52, route.reserved);
@@ -242,14 +243,14 @@ static const Handler loopMapHandler(0x185, replyLoopMap);
 
 // ---- Beacon
 
-static void replyBeacon(const Request& request, Reply& reply)
+static void replyBeaconState(const Request& request, Reply& reply)
 {
     RM_BEACON_STATE state;
     const RM_STATUS status = LRM_DiagBeaconState(request.name(4), &state);
     if (!reply.refuseOnFailure(status))
         reply.writeNumber(4, state);
 }
-static const Handler beaconStateHandler(0x186, replyBeacon);
+static const Handler beaconStateHandler(0x186, replyBeaconState);
 
 // Request 0x187: byte 4 contains the new state, byte 8 the port.
 static void setBeacon(const Request& request, Reply& reply)

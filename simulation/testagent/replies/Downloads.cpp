@@ -16,7 +16,7 @@ namespace agent {
 // repository. So on such a host, the name can also be a full path.
 static std::string findFirmwareFile(const std::string& name)
 {
-    return IsReadOnlyFS() && name.starts_with('/') ? name : getRepositoryPath(name);
+    return IsReadOnlyFS() && name.starts_with('/') ? name : getPathInRepository(name);
 }
 
 static RM_STATUS downloadFirmware(HBA_NAME port, const std::string& name)
@@ -28,7 +28,7 @@ static RM_STATUS downloadFirmware(HBA_NAME port, const std::string& name)
 
 // The replies to the requests 0x123 and 0x126 contain a special code instead of a status. FAILED is the code for all
 // statuses that are not in this map.
-static void replyWithDownloadCode(Reply& reply, RM_STATUS status)
+static void replyDownloadStatus(Reply& reply, RM_STATUS status)
 {
     constexpr uint8_t FAILED = 0x03;
     static const std::map<RM_STATUS, uint8_t> CODES = {
@@ -43,30 +43,30 @@ static void replyWithDownloadCode(Reply& reply, RM_STATUS status)
 // Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. Byte 4
 // contains the flags, byte 8 the port, byte 56 the name of the file. If a download to the FCoE chip fails, byte 4 of
 // the reply contains the status.
-static void downloadToAdapterOrChip(const Request& request, Reply& reply)
+static void downloadFirmwareToAdapterOrFcoeChip(const Request& request, Reply& reply)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
     const uint32_t flags = request.number(4);
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return replyWithDownloadCode(reply, downloadFirmware(request.name(8), request.text(56)));
+        return replyDownloadStatus(reply, downloadFirmware(request.name(8), request.text(56)));
     if (const RM_STATUS status =
             LRM_ZozoviDownload(request.name(8), findFirmwareFile(request.text(56)).c_str(), flags)) {
         reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
         reply.writeNumber(4, status);
     }
 }
-static const Handler downloadHandler(0x123, downloadToAdapterOrChip);
+static const Handler downloadHandler(0x123, downloadFirmwareToAdapterOrFcoeChip);
 
 // Request 0x126: byte 16 contains the port, byte 64 the name of the file.
 static void upgradeFirmware(const Request& request, Reply& reply)
 {
-    replyWithDownloadCode(reply, downloadFirmware(request.name(16), request.text(64)));
+    replyDownloadStatus(reply, downloadFirmware(request.name(16), request.text(64)));
 }
 static const Handler upgradeHandler(0x126, upgradeFirmware);
 
 // Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 8 of the
 // request contains the port, byte 24 an option of the test, byte 28 the length of the file name, and byte 32 the name.
-static void downloadAsTest(const Request& request, Reply& reply)
+static void downloadFirmwareAsDiagnosticTest(const Request& request, Reply& reply)
 {
     const std::string path = findFirmwareFile(request.text(32, request.number(28)));
     if (access(path.c_str(), R_OK) != 0)
@@ -76,6 +76,6 @@ static void downloadAsTest(const Request& request, Reply& reply)
         return reply.refuseWith(status);
     reply.writeNumber(4, handle);
 }
-static const Handler downloadAsTestHandler(0x12C, downloadAsTest);
+static const Handler downloadAsTestHandler(0x12C, downloadFirmwareAsDiagnosticTest);
 
 }  // namespace agent

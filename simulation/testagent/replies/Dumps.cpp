@@ -24,7 +24,7 @@ static void replyMaxDumpCount(const Request& request, Reply& reply)
 }
 static const Handler retention(0x10B, replyMaxDumpCount);
 
-static const Handler setMaxDumpCountHandler(0x119, [](const Request& request, Reply& reply) {
+static const Handler handlerThatSetsMaxDumpCount(0x119, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
@@ -42,13 +42,13 @@ static const Handler setDumpDirectoryHandler(0x11D, [](const Request& request, R
 });
 
 // The agent accepts this request even after a failure, and sends the status in the header of the reply.
-static const Handler deleteDumpsHandler(0x11A, [](const Request& request, Reply& reply) {
+static const Handler handlerThatDeletesDumps(0x11A, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
 // Request 0x10F: byte 4 contains the index of the first file name to send, byte 12 the port. The reply contains the
 // number of names in this reply at byte 4, the number of all names at byte 8, and the names from byte 16 on.
-static void replyFileNames(const Request& request, Reply& reply)
+static void replyDumpFileNames(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - 16) / 256;
     const std::unique_ptr<RM_DUMP_FILE_LIST, decltype(&free)> list(
@@ -61,11 +61,11 @@ static void replyFileNames(const Request& request, Reply& reply)
     reply.writeNumber(8, list->count);
     reply.writeBytes(16, list->names, 256 * stored);
 }
-static const Handler names(0x10F, replyFileNames);
+static const Handler names(0x10F, replyDumpFileNames);
 
 // Request 0x110: byte 24 contains the number of bytes that the caller has already received, byte 28 the name of the
 // file. The reply contains the size of the file, the length of the next piece, and the piece.
-static void replyPieceOfFile(const Request& request, Reply& reply)
+static void replyPieceOfDumpFile(const Request& request, Reply& reply)
 {
     constexpr uint8_t UNABLE_TO_PERFORM = 9;
     uint8_t piece[MAX_PAYLOAD_SIZE - 12];
@@ -78,7 +78,7 @@ static void replyPieceOfFile(const Request& request, Reply& reply)
     reply.writeCount(8, __builtin_bswap32(length));
     reply.writeBytes(12, piece, __builtin_bswap32(length));
 }
-static const Handler piece(0x110, replyPieceOfFile);
+static const Handler piece(0x110, replyPieceOfDumpFile);
 
 // ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the header of the
 // reply. The reason is that the library would take a refusal with status 34 for a failure of secure management, and
@@ -97,7 +97,7 @@ static const Handler dumpHandler(0x11B, generateDump);
 
 // Request 0x770 starts or stops the capture of the firmware log. After a failure, the agent accepts the request and
 // sends the status, because the library could repeat a refused request.
-static const Handler setLogCaptureHandler(0x770, [](const Request& request, Reply& reply) {
+static const Handler handlerThatStartsOrStopsLogCapture(0x770, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
 });
 
@@ -121,7 +121,7 @@ static const Handler captureState(0x772, replyLogCaptureState);
 
 // Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the setting has been stored, and
 // takes effect after a reboot. Then the agent accepts the request, and reports the reboot in the header of the reply.
-static void replyChangeStatus(RM_STATUS status, Reply& reply)
+static void replyStatusOfChange(RM_STATUS status, Reply& reply)
 {
     constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18
     if (status == RM_STATUS_ERROR_REBOOT_REQUIRED)
@@ -141,18 +141,18 @@ static void setAttribute(const Request& request, Reply& reply)
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     if (value.size() >= 4 && isInNetworkOrder)
         convertByteOrder(value.data(), {{.offset = 0, .width = 4}});
-    replyChangeStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
+    replyStatusOfChange(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
 }
 static const Handler attribute(0x457, setAttribute);
 
 // Request 0x458: byte 32 contains the name of a file in the repository.
-static void setVNTags(const Request& request, Reply& reply)
+static void setVNTagsFromFile(const Request& request, Reply& reply)
 {
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE};
-    copyText(info.path, getRepositoryPath(request.text(32, request.number(28))));
-    replyChangeStatus(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
+    copyText(info.path, getPathInRepository(request.text(32, request.number(28))));
+    replyStatusOfChange(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
 }
-static const Handler vnTags(0x458, setVNTags);
+static const Handler vnTags(0x458, setVNTagsFromFile);
 
 // Converts the numbers of a log module between network byte order and the byte order of this host. Each of the four
 // destinations of the module has three numbers.
@@ -182,7 +182,7 @@ static const Handler logging(0x459, replyLogSettings);
 static void setLogModule(const Request& request, Reply& reply)
 {
     // loadLe() only copies the bytes of the record.
-    auto module = loadLe<RM_EVENTLOG_MODULE>(request.paddedBytes(24, 112).data());
+    auto module = loadLe<RM_EVENTLOG_MODULE>(request.zeroPaddedBytes(24, 112).data());
     convertLogModuleByteOrder(module);
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }

@@ -32,7 +32,7 @@ static const ControlCommand hostsQuery("hosts", formatRegisteredHosts);
 
 // Request 0x461: the reply contains the number of addresses at byte 8, and a record of 20 bytes for each
 // address from byte 12 on.
-static void listAddresses(const Request&, Reply& reply)
+static void listHostIpAddresses(const Request&, Reply& reply)
 {
     constexpr size_t RECORD_SIZE = 20;
     RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES];
@@ -45,6 +45,6 @@ static void listAddresses(const Request&, Reply& reply)
         reply.writeBytes(12 + RECORD_SIZE * size_t(i), record, sizeof record);
     }
 }
-static const Handler addresses(0x461, listAddresses);
+static const Handler addresses(0x461, listHostIpAddresses);
 
 }  // namespace agent

@@ -4,7 +4,7 @@
 namespace agent {
 
 // Request 0x441 creates a key for one request with secure management. The reply contains the key at byte 8.
-static void replyRequestKey(const Request&, Reply& reply)
+static void replyKeyForSecureRequest(const Request&, Reply& reply)
 {
     constexpr int CREATE_NEW_KEY = 2;  // with 1, the function would return the current key
     uint8_t key[4];
@@ -13,6 +13,6 @@ static void replyRequestKey(const Request&, Reply& reply)
     else
         reply.writeBytes(8, key, sizeof key);
 }
-static const Handler key(0x441, replyRequestKey);
+static const Handler key(0x441, replyKeyForSecureRequest);
 
 }  // namespace agent

@@ -33,21 +33,21 @@ static void replyTrunks(const Request& request, Reply& reply)
 static const Handler trunks(0x761, replyTrunks);
 
 // Request 0x775: byte 4 contains the port.
-static void replyFlashPart(const Request& request, Reply& reply)
+static void replyFlashChipId(const Request& request, Reply& reply)
 {
     int32_t id = 0;
     if (const RM_STATUS status = LRM_GetFlashPart(request.name(4), &id))
         return reply.refuseWith(status);
     reply.writeNumber(8, uint32_t(id));
 }
-static const Handler flashPart(0x775, replyFlashPart);
+static const Handler flashPart(0x775, replyFlashChipId);
 
 // ---- Transceivers. Byte 4 of the request contains the port. The reply is always an accept. It contains the status at
 // byte 4 and the length of one record at byte 8.
 
 static constexpr size_t TRANSCEIVER_SIZE = 948;  // number of bytes of an RM_SFF_DATA record that are sent
 
-static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
+static void writeTransceiverRecord(Reply& reply, size_t offset, RM_SFF_DATA data)
 {
     // These fields of the record contain numbers, whose byte order must be converted.
     convertByteOrder(&data, {{.offset = 68, .width = 2},
@@ -61,7 +61,7 @@ static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
 // Fills in an invented transceiver for a port of a converged adapter. Its serial number consists of the serial number
 // of the adapter and the number of the port. Its temperature is that of the controller. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a port without a transceiver, such as 10GBASE-T.
-static RM_STATUS fillInventedTransceiver(const Function& function, RM_SFF_DATA& data)
+static RM_STATUS fillSimulatedTransceiverRecord(const Function& function, RM_SFF_DATA& data)
 {
     if (!function.port.text("InterfaceType").starts_with("SFP"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -88,21 +88,21 @@ static RM_STATUS fillInventedTransceiver(const Function& function, RM_SFF_DATA& 
 
 // Request 0x1FE returns the data of one transceiver. The description of the converged adapters contains no data of
 // transceivers, so the agent invents them.
-static void replyTransceiver(const Request& request, Reply& reply)
+static void replyTransceiverRecord(const Request& request, Reply& reply)
 {
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     const Function* convergedFunction = findFunction(request.name(4));
-    reply.writeNumber(4, convergedFunction ? fillInventedTransceiver(*convergedFunction, data)
+    reply.writeNumber(4, convergedFunction ? fillSimulatedTransceiverRecord(*convergedFunction, data)
                                            : LRM_GetSffData(request.name(4), &data, &size));
     reply.writeNumber(8, TRANSCEIVER_SIZE);
-    writeTransceiver(reply, 12, data);
+    writeTransceiverRecord(reply, 12, data);
 }
-static const Handler transceiver(0x1FE, replyTransceiver);
+static const Handler transceiver(0x1FE, replyTransceiverRecord);
 
 // Request 0x1FD returns the data for each lane of a trunk. Byte 12 of the reply contains the number of lanes,
 // little-endian. The reply always has space for at least two lanes.
-static void replyLanes(const Request& request, Reply& reply)
+static void replyTransceiverRecordOfEachLane(const Request& request, Reply& reply)
 {
     RM_TRUNK_INFO trunk{};
     RM_TRUNKED_SFF_DATA data{};
@@ -117,8 +117,8 @@ static void replyLanes(const Request& request, Reply& reply)
     // extraCount is normally 0. With the order "surplus", a test makes the agent report too many lanes.
     reply.writeNumberLe(12, data.laneCount + getTestOrders().extraCount);
     for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
-        writeTransceiver(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);
+        writeTransceiverRecord(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);
 }
-static const Handler lanes(0x1FD, replyLanes);
+static const Handler lanes(0x1FD, replyTransceiverRecordOfEachLane);
 
 }  // namespace agent

@@ -17,13 +17,13 @@ static void replyPortNameDetailsAndStatus(Reply& reply, RM_STATUS status, uint32
 
 // Request 0x1F7 reads whether the names of a port can be changed. Byte 4 contains the port. The details are flags of
 // RM_WwnCapability.
-static void replyIfPortNamesCanBeChanged(const Request& request, Reply& reply)
+static void replyWhetherPortNamesCanBeChanged(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     const RM_STATUS status = LRM_GetWWNCapability(request.name(4), &capability);
     replyPortNameDetailsAndStatus(reply, status, capability);
 }
-static const Handler capability(0x1F7, replyIfPortNamesCanBeChanged);
+static const Handler capability(0x1F7, replyWhetherPortNamesCanBeChanged);
 
 // Request 0x1F8: byte 4 contains the kind of names, byte 8 the port. The reply contains the names at bytes 8 and 16.
 static void replyPortNames(const Request& request, Reply& reply)

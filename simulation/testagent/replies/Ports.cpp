@@ -37,7 +37,7 @@ static HBA_NAME createInventedPortName(uint32_t index)
 }
 
 // Returns whether the name is one that createInventedPortName() has created. The host has no port with this name.
-static bool isInventedPort(HBA_NAME port)
+static bool isInventedPortName(HBA_NAME port)
 {
     return port == createInventedPortName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
 }
@@ -65,14 +65,14 @@ static const Handler portList(0x182, listPorts);
 
 // Request 0x151 checks whether the port at byte 8 exists and works. The ports that the agent has invented for a test
 // (see createInventedPortName()) always work.
-static void queryPort(const Request& request, Reply& reply)
+static void checkPortExistsAndWorks(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
-    if (isInventedPort(port))
+    if (isInventedPortName(port))
         return;
     if (RM_STATUS status = LRM_QueryHBA(port))
         reply.refuseWith(status);
 }
-static const Handler query(0x151, queryPort);
+static const Handler query(0x151, checkPortExistsAndWorks);
 
 }  // namespace agent

@@ -12,7 +12,7 @@ static constexpr size_t DATA_POSITION = 108;  // position of the data in the mes
 
 // Reads the product data of the function, or those of the field-replaceable unit (FRU) to which the function belongs.
 // `length` is the size of the whole buffer `data`, whose unused bytes are 0.
-static RM_STATUS readProductDataFromDescription(const Function& function, bool isFru, Bytes& data, uint32_t& length)
+static RM_STATUS readProductDataFromAdapterTree(const Function& function, bool isFru, Bytes& data, uint32_t& length)
 {
     const std::string propertyPrefix = isFru ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
     const Node& node = isFru ? function.controller : function.node;
@@ -30,7 +30,7 @@ static RM_STATUS readProductData(HBA_NAME port, int32_t kind, Bytes& data, uint3
 {
     const Function* function = findFunction(port);
     if (function && function->kind != FCOE)
-        return readProductDataFromDescription(*function, kind == VPD_KIND_FRU, data, length);
+        return readProductDataFromAdapterTree(*function, kind == VPD_KIND_FRU, data, length);
     // For the product data of an FCoE function, LRM_GetVPDV2() first checks whether the port supports this request. The
     // check would fail, because the management service does not run on this host. So the data are read directly. For
     // FRU data, there is no such check.

@@ -7,7 +7,7 @@
 
 namespace agent {
 
-std::string getRepositoryPath(const std::string& name)
+std::string getPathInRepository(const std::string& name)
 {
     // The caller must not get a path that leads to another folder.
     if (name.empty() || name == "." || name == ".." || name.find('/') != std::string::npos)
@@ -24,14 +24,14 @@ static struct {
 
 static void startReceivingFile(const Request& request, Reply& reply)
 {
-    transfer = {.path = getRepositoryPath(request.text(64)), .content = "", .fragment = 0};
+    transfer = {.path = getPathInRepository(request.text(64)), .content = "", .fragment = 0};
     if (transfer.path.empty())
         reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
 }
 
 // Adds a fragment to the file. If the reply to a fragment was lost, the library sends the same fragment again. The
 // repeated fragment must not be added again.
-static void receiveFragment(const Request& request, Reply& reply)
+static void receiveFileFragment(const Request& request, Reply& reply)
 {
     constexpr uint32_t LAST_FRAGMENT = 0x2;
     const uint32_t fragment = request.number(8);
@@ -48,22 +48,22 @@ static void receiveFragment(const Request& request, Reply& reply)
 
 // Request 0x133 sends a file. The first request contains the name of the file. Numbered fragments with the content
 // follow. Flags at byte 4 mark the fragments and the last of them.
-static void receiveFile(const Request& request, Reply& reply)
+static void receiveFileIntoRepository(const Request& request, Reply& reply)
 {
     constexpr uint32_t FRAGMENT = 0x1;
     if (request.number(4) & FRAGMENT)
-        receiveFragment(request, reply);
+        receiveFileFragment(request, reply);
     else
         startReceivingFile(request, reply);
 }
-static const Handler file(0x133, receiveFile);
+static const Handler file(0x133, receiveFileIntoRepository);
 
 // Returns the content of a file that another host has sent. If there is no such file, the returned text says so, and
 // the test receives this text.
 static std::string readRepositoryFile(const std::string& name)
 {
     std::string content;
-    return readWholeFile(getRepositoryPath(name).c_str(), content) ? content : "no such file";
+    return readWholeFile(getPathInRepository(name).c_str(), content) ? content : "no such file";
 }
 static const ControlCommand fileQuery("file", readRepositoryFile);
 

@@ -7,6 +7,6 @@
 namespace agent {
 
 // Returns the path of a file in the repository, or an empty string if the name is empty or leads to another folder.
-std::string getRepositoryPath(const std::string& name);
+std::string getPathInRepository(const std::string& name);
 
 }  // namespace agent

@@ -29,7 +29,7 @@ void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
     reply.writeNumber(offset + 560, node.nodeState);
 }
 
-void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
+void writePageOfNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 {
     constexpr size_t FIRST_ENTRY = 16;
     constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / NODE_ENTRY_SIZE;
@@ -67,7 +67,7 @@ static void replyPageOfTargets(HBA_NAME port, int targetKind, uint32_t index, Re
     Nodes nodes(nullptr, free);
     if (const RM_STATUS status = readTargets(port, targetKind, nodes))
         return reply.refuseWith(status);
-    writeNodeEntries(reply, *nodes, index);
+    writePageOfNodeEntries(reply, *nodes, index);
 }
 
 // Request 0x178: byte 4 contains 0 to get the number of targets, or 1 to get a page of targets that begins at the index

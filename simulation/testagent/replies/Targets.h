@@ -12,6 +12,6 @@ constexpr size_t NODE_ENTRY_SIZE = 568;
 void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
 // Writes as many entries as fit into one reply, beginning at `index`. Also writes whether the reply
 // contains the last entry.
-void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
+void writePageOfNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
 
 }  // namespace agent

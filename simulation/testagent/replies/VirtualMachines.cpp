@@ -48,7 +48,7 @@ static std::optional<uint32_t> findMachineOrRefuse(const std::string& name, uint
 // Calls HANDLE with the virtual machines of the port whose name is at byte PORT_OFFSET of the request. Refuses the
 // request if the port does not exist or has no virtual machines.
 template <size_t PORT_OFFSET, void (*HANDLE)(const Hypervisor& host, const Request& request, Reply& reply)>
-static void runHandlerForMachines(const Request& request, Reply& reply)
+static void callHandlerWithVirtualMachines(const Request& request, Reply& reply)
 {
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
@@ -77,7 +77,7 @@ static void replyHypervisor(const Hypervisor& host, const Request&, Reply& reply
 // A reply has space for only 17 machines, which are a page of the list. A caller that supports pages requests one page
 // after the other. In its requests, it adds 0xFFFF to the capacity. In the replies to such requests, the agent adds
 // 0xFFFF to the count.
-static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
+static void listVirtualMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
     const uint32_t pageMark = request.number(16) >= SUPPORTS_PAGES ? SUPPORTS_PAGES : 0;
@@ -99,7 +99,7 @@ static void listMachines(const Hypervisor& host, const Request& request, Reply& 
 }
 
 // Request 0x204 returns the properties of the machine whose name is at byte 16.
-static void replyMachine(const Hypervisor& host, const Request& request, Reply& reply)
+static void replyVirtualMachineProperties(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 8, HOST = RECORD + 4, NAME = RECORD + 776, MEMORY = RECORD + 1032, STATE = RECORD + 1036,
                      GUEST_SYSTEM = RECORD + 1040;
@@ -118,9 +118,9 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
 }
 
 // Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
-static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Reply& reply)
+static void replyVirtualMachineOfVirtualPort(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    // Byte 6 of the port's name contains the index of the machine, see listMachinePorts().
+    // Byte 6 of the port's name contains the index of the machine, see listPortsOfVirtualMachine().
     const auto machine = findMachineOrRefuse(getMachineName(request.name(24).wwn[6]), host.machines, reply);
     if (!machine)
         return;
@@ -129,7 +129,7 @@ static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Rep
 }
 
 // Request 0x206 returns the virtual ports of the machine whose name is at byte 16.
-static void listMachinePorts(const Hypervisor& host, const Request& request, Reply& reply)
+static void listPortsOfVirtualMachine(const Hypervisor& host, const Request& request, Reply& reply)
 {
     const auto machine = findMachineOrRefuse(request.text(16, 540), host.machines, reply);
     if (!machine)
@@ -146,9 +146,11 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, runHandlerForMachines<16, replyHypervisor>},   {0x203, runHandlerForMachines<532, listMachines>},
-    {0x204, runHandlerForMachines<1824, replyMachine>},    {0x205, runHandlerForMachines<544, replyOwnerOfPort>},
-    {0x206, runHandlerForMachines<556, listMachinePorts>},
+    {0x202, callHandlerWithVirtualMachines<16, replyHypervisor>},
+    {0x203, callHandlerWithVirtualMachines<532, listVirtualMachines>},
+    {0x204, callHandlerWithVirtualMachines<1824, replyVirtualMachineProperties>},
+    {0x205, callHandlerWithVirtualMachines<544, replyVirtualMachineOfVirtualPort>},
+    {0x206, callHandlerWithVirtualMachines<556, listPortsOfVirtualMachine>},
 };
 
 }  // namespace agent

@@ -118,7 +118,7 @@ private:
 
 // Returns whether the agent must refuse a request because the caller's list is too small. Normally, the agent sends all
 // entries, and the library copies as many as fit. With the order "tight", a test makes the agent refuse such requests.
-static bool mustRefuseList(uint32_t count, uint32_t capacity)
+static bool mustRefuseBecauseListIsTooSmall(uint32_t count, uint32_t capacity)
 {
     return count > capacity && getTestOrders().refusesShortLists;
 }
@@ -131,7 +131,7 @@ static void listVirtualPorts(const Request& request, Reply& reply)
     if (refuseOnFailure(reply, STATUS_POSITION, all.status))
         return;
     reply.writeCount(8, all->count);
-    if (mustRefuseList(all->count, request.number(24)))
+    if (mustRefuseBecauseListIsTooSmall(all->count, request.number(24)))
         return reply.refuse(MORE_DATA);
     for (size_t i = 0; i < all->count; ++i) {
         const size_t entry = 12 + i * ENTRY_SIZE;
@@ -164,7 +164,7 @@ static void listVirtualPortTargets(const Request& request, Reply& reply)
         [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
     if (refuseOnFailure(reply, STATUS_POSITION, all.status))
         return;
-    if (mustRefuseList(all->count, request.number(32))) {
+    if (mustRefuseBecauseListIsTooSmall(all->count, request.number(32))) {
         reply.refuse(MORE_DATA);
         return reply.writeNumber(8, all->count);
     }
@@ -195,7 +195,7 @@ static void listVirtualFunctions(const Request& request, Reply& reply)
     const uint32_t count = port ? uint32_t(port->getNumericSetting("virtual-functions")) : 0;
     if (count == 0)
         return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    const bool isRefused = mustRefuseList(count, request.number(24));
+    const bool isRefused = mustRefuseBecauseListIsTooSmall(count, request.number(24));
     if (isRefused)
         reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
     reply.writeCount(8, count);

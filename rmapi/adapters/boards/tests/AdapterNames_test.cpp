@@ -60,7 +60,7 @@ bool isOnline(const sim::Port& port)
 
 class AdapterNames : public AdapterTest {
 protected:
-    AdapterNames() { startLocalAdapters(); }
+    AdapterNames() { initializeLocalAdapters(); }
 };
 
 }  // namespace
@@ -150,9 +150,9 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
         const ReadNames namesInFlash = {RM_STATUS_OK, toName(port->wwpn), toName(port->wwnn)};
-        sim::NvParameters flash = sim::readFlashNames(port);
+        sim::NvParameters flash = sim::readPortNamesFromFlash(port);
         flash.hardAlpa = HARD_ALPA;
-        sim::writeFlashNames(port, flash);
+        sim::writePortNamesToFlash(port, flash);
 
         // The port gets volatile names. Its names in flash and its hard address must not change.
         // sim::getNamesForNextDriverLoad() returns the names and the hard address that the port uses from its next
@@ -276,16 +276,16 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        sim::NvParameters stored = sim::readFlashNames(port);
+        sim::NvParameters stored = sim::readPortNamesFromFlash(port);
         stored.hardAlpa = 0xEF;
         stored.preferredId[1] = 0xA1;
         // Changes the names in flash while volatile addresses are set. Then checks which addresses are in flash, and
         // returns the status of the change.
         const auto changeNames = [&](const sim::NvParameters& expectedAddresses) {
-            sim::writeFlashNames(port, stored);
+            sim::writePortNamesToFlash(port, stored);
             sim::writeVolatileNames(port, VOLATILE);
             const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
-            const sim::NvParameters& flash = sim::readFlashNames(port);
+            const sim::NvParameters& flash = sim::readPortNamesFromFlash(port);
             EXPECT_EQ(toName(flash.wwpn), status ? toName(stored.wwpn) : NEW_WWPN);
             EXPECT_EQ(std::pair(flash.hardAlpa, flash.preferredId[1]),
                       std::pair(expectedAddresses.hardAlpa, expectedAddresses.preferredId[1]));

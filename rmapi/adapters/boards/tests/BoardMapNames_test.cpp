@@ -49,7 +49,7 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     constexpr int NAMELESS_BOARD = 1;
     sim::injectFault(
         {.board = NAMELESS_BOARD, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
-    startLocalAdapters();
+    initializeLocalAdapters();
     expected.erase(expected.begin() + NAMELESS_BOARD);
     list->count = boards;
     EXPECT_EQ(GetAllNodeAddr(LOCAL_HOST, list), RM_STATUS_OK);

@@ -13,7 +13,7 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
     };
-    startLocalAdapters();
+    initializeLocalAdapters();
     for (const auto& [deviceId, bus] : BUSES)
         EXPECT_EQ(IsPCIExpressUsingBoardNum(port(deviceId)->board), bus) << port(deviceId)->model;
 
@@ -50,7 +50,7 @@ TEST_F(BoardMapPortsTest, ReportsCaskelBusForTwoKettirModels)
                 (*board)->deviceId = deviceId;
                 board->changeSetting("vpd.V2", model);
             }
-            startLocalAdapters();
+            initializeLocalAdapters();
             for (const sim::Port* board : boards)
                 EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus) << "board " << (*board)->board;
         }

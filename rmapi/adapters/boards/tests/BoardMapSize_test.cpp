@@ -13,7 +13,7 @@ TEST_F(BoardMapSizeTest, IsBuiltQuicklyFor256Ports)
     static constexpr int PORTS = 256, ANY_BOARD = -1;
     ASSERT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [] {
         sim::resetCallCounts();
-        EXPECT_EQ(startLocalAdapters(), PORTS);
+        EXPECT_EQ(initializeLocalAdapters(), PORTS);
     }));
     for (int board = 0; board < PORTS; ++board)
         EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);

@@ -55,7 +55,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
     // The board map connects the ports of the driver library with the ports of the HBA API. In this scenario, the two
     // libraries list the ports in a different order. The HBA API also lists a port that the driver library does not
     // list.
-    ASSERT_GT(startLocalAdapters(), 10);
+    ASSERT_GT(initializeLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
         const HBA_NAME name = wwpnOf(port);
@@ -102,7 +102,7 @@ TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
     // handle this in different ways. Some libraries return the same handle to all users. This handle becomes invalid at
     // the first close call, or only at the last close call. Other libraries return a new handle to each user.
     constexpr const char *VALID_UNTIL_FIRST_CLOSE = "", *VALID_UNTIL_LAST_CLOSE = "counted", *NEW_HANDLE = "own";
-    startLocalAdapters();
+    initializeLocalAdapters();
     const sim::Port& adapter = port(DIREZOV_G6);
     const HBA_NAME name = wwpnOf(adapter);
     const auto isOpen = [](HBA_HANDLE handle) {
@@ -140,7 +140,7 @@ TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
     sim::injectFault(
         {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     sim::injectFault({.board = port->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
-    startLocalAdapters();
+    initializeLocalAdapters();
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(port->board), port->hbaIndex);
     EXPECT_EQ(sim::callCount(port->board, "HBA_RefreshInformation"), 2u);
 }
@@ -165,7 +165,7 @@ TEST_F(BoardMapTest, RepeatsFailedCallsUntilThirdAttempt)
     for (const auto& row : cases) {
         SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result);
         sim::injectFault({.board = port->board, .call = row.call, .times = 2, .result = row.result});
-        startLocalAdapters();
+        initializeLocalAdapters();
 
         // The map must contain all data of the port.
         const HBA_NAME name = wwpnOf(port);
@@ -184,9 +184,9 @@ TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
     // name, and cannot be used. Later, the HBA API adds a second entry for the same adapter. The board map must contain
     // the second entry.
     const sim::Port& listedTwice = port(CASKEL);
-    HBA_FreeLibrary();  // startLocalAdapters() loads the library again
+    HBA_FreeLibrary();  // initializeLocalAdapters() loads the library again
     sim::injectFault({.board = listedTwice->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
-    startLocalAdapters();
+    initializeLocalAdapters();
     forEachBoard([](const sim::Port& port) {
         const LocalAdapterHandle adapter(wwpnOf(port));
         HBA_PORTATTRIBUTES attributes{};
@@ -202,21 +202,21 @@ TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 {
     // InitDiagEnv() returns the list of adapters. The library calls this function up to three times.
     constexpr int FAILURE = -1, NO_ADAPTERS = 0, ANY_BOARD = -1;
-    const int boards = startLocalAdapters();
+    const int boards = initializeLocalAdapters();
 
     // The third attempt succeeds.
     sim::injectFault({.call = "InitDiagEnv", .times = 2, .result = FAILURE});
-    EXPECT_EQ(startLocalAdapters(), boards);
+    EXPECT_EQ(initializeLocalAdapters(), boards);
 
     // All three attempts fail.
     sim::injectFault({.call = "InitDiagEnv", .times = 3, .result = FAILURE});
-    EXPECT_EQ(startLocalAdapters(), FAILURE);
+    EXPECT_EQ(initializeLocalAdapters(), FAILURE);
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
 
     // The host has no adapters. This is not a failure, so there is only one attempt.
     sim::resetCallCounts();
     sim::injectFault({.call = "InitDiagEnv", .result = NO_ADAPTERS});
-    EXPECT_EQ(startLocalAdapters(), 0);
+    EXPECT_EQ(initializeLocalAdapters(), 0);
     EXPECT_EQ(sim::callCount(ANY_BOARD, "InitDiagEnv"), 1u);
 }
 
@@ -226,7 +226,7 @@ TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
     const sim::Port& closed = port(CASKEL);
     sim::injectFault(
         {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
-    startLocalAdapters();
+    initializeLocalAdapters();
     forEachBoard([&](const sim::Port& port) {
         const AdapterLock lock(port->board);
         EXPECT_TRUE(lock);
@@ -237,7 +237,7 @@ TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 {
     // This thread holds a port.
-    startLocalAdapters();
+    initializeLocalAdapters();
     const sim::Port& held = port(DIREZOV_G6);
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
 
@@ -256,7 +256,7 @@ TEST_F(BoardMapTest, FindsBoardNumberOfPortThatHbaApiCannotOpen)
     const sim::Port& closed = port(DIREZOV_G6);
     sim::injectFault(
         {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
-    startLocalAdapters();
+    initializeLocalAdapters();
     constexpr HBA_HANDLE NO_HANDLE = 0;
     const HBA_NAME name = wwpnOf(closed);
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
@@ -274,7 +274,7 @@ TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
     // zero name must not find this port.
     const int board = port(DIREZOV_G6)->board;
     sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
-    startLocalAdapters();
+    initializeLocalAdapters();
     const HBA_NAME zero{};
     HBA_NAME name;
     EXPECT_EQ(RizGetWwpn(board, &name), RM_STATUS_OK);
@@ -288,7 +288,7 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
     constexpr int MAX_COUNT = 256, TOO_MANY = 300, FIRST_INVALID_BOARD = 256, LAST_BOARD = 255;
 
     // The map already exists, so this call does not change it.
-    const int boards = startLocalAdapters();
+    const int boards = initializeLocalAdapters();
     EXPECT_EQ(RizInitBoardMap(1), RM_STATUS_OK);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(boards));
 
@@ -317,7 +317,7 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
 TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
 {
     constexpr uint32_t UNCHANGED = 999;
-    const uint32_t boards = uint32_t(startLocalAdapters());
+    const uint32_t boards = uint32_t(initializeLocalAdapters());
     std::vector<uint32_t> list(boards, UNCHANGED);
 
     // The list is too small by one entry. The function stores the right size in count.
@@ -338,7 +338,7 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
     // findHbaByWwn() finds an adapter by its node name, and opens the adapter in the HBA API. To read the node names,
     // the function acquires one port after the other.
     constexpr int FIND_BY_NODE_NAME = 0;
-    startLocalAdapters();
+    initializeLocalAdapters();
     const sim::Port& wanted = port(DIREZOV_G6);
     const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
     const LocalAdapterHandle adapter(findHbaByWwn(&node, FIND_BY_NODE_NAME));
@@ -351,14 +351,14 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
     // The table of semaphores is empty, so no port can be acquired. The function must not send commands to a port that
     // it has not acquired. So it cannot find the adapter.
     constexpr HBA_HANDLE NO_HANDLE = 0;
-    fillSemaphoreTable({});
+    openSemaphoresOfPorts({});
     EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), NO_HANDLE);
 }
 
 TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
 {
     // The function prints the number of ports, and then several lines for each port.
-    const int boards = startLocalAdapters();
+    const int boards = initializeLocalAdapters();
     const sim::Port& first = simulatedAdapters().port(0);
     testing::internal::CaptureStdout();
     EXPECT_EQ(PrintRizBoardTable(), uint32_t(boards));

@@ -8,7 +8,7 @@
 
 class DriverRecordTest : public AdapterTest {
 protected:
-    DriverRecordTest() { enumerateAdapters(); }
+    DriverRecordTest() { readAndCountAdapters(); }
 };
 
 // The two ways in which a read can fail: the driver reports a failure,
@@ -24,7 +24,7 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
     for (const int result : FAILURES) {
         SCOPED_TRACE("result " + std::to_string(result));
         sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 1, .result = result});
-        ASSERT_EQ(readDriverRecord(port->board, info), KDL_OK);
+        ASSERT_EQ(readDriverAndPortInfo(port->board, info), KDL_OK);
         EXPECT_EQ(info.version, KDL_DRV_INFO_FEATURES);
         EXPECT_EQ(info.features, port->features);
     }
@@ -32,7 +32,7 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
     // If the new record cannot be read, the function reads the old record. Only if this succeeds, it tries to read the
     // new record again. Here the first two reads fail: one of the new record, and one of the old record.
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
-    EXPECT_NE(readDriverRecord(port->board, info), KDL_OK);
+    EXPECT_NE(readDriverAndPortInfo(port->board, info), KDL_OK);
 }
 
 TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
@@ -54,14 +54,14 @@ TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 
 TEST_F(DriverRecordTest, ReadsNamesFromOldDriver)
 {
-    // readDriverRecord() requests version 4 of the record. A driver that supports only version 2 rejects this request.
-    // A driver that supports version 3 returns this version.
+    // readDriverAndPortInfo() requests version 4 of the record. A driver that supports only version 2 rejects this
+    // request. A driver that supports version 3 returns this version.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (const int newestVersion : {2, 3}) {
         SCOPED_TRACE("version " + std::to_string(newestVersion));
         port.changeSetting("driver-info-version", std::to_string(newestVersion));
         KdlDrvInfo info;
-        ASSERT_EQ(readDriverRecord(port->board, info), KDL_OK);
+        ASSERT_EQ(readDriverAndPortInfo(port->board, info), KDL_OK);
         EXPECT_EQ(info.version, newestVersion);
         EXPECT_EQ(info.wwpn, wwpnOf(port));
         EXPECT_EQ(info.features, 0u) << "older records do not contain the features";

@@ -104,7 +104,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {OTHER_CHIP, 0xE300, 0xE300},
         {OTHER_CHIP, 0xF400, 0xF400},
         {0, 0xF500, 0xF500},
-        // Ids that belong to no family
+        // GetOrReadPciIds that belong to no family
         {0, 0xE208, 0},
         {OTHER_CHIP, 0xF100, 0},
     };

@@ -78,7 +78,7 @@ TEST_F(FamiliesPciTest, RecognizesFamilyEvenIfSubsystemIdsCannotBeRead)
     constexpr uint16_t BLADE = 0xE374;
     sim::Port& board = port(DIREZOV_G6);
     board->subsystemId = BLADE;
-    enumerateAdapters();
+    readAndCountAdapters();
     EXPECT_TRUE(isDirezovFCBlade(board->board));
 
     // The subsystem id cannot be read, so the adapter does not count as a blade. But the driver still reports the
@@ -127,12 +127,12 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
         board->deviceId = row.device;
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
-        enumerateAdapters();
+        readAndCountAdapters();
         EXPECT_TRUE(row.predicate(board->board));
         board->deviceId = before.deviceId;
         board->subsystemVendorId = before.subsystemVendorId;
         board->subsystemId = before.subsystemId;
-        enumerateAdapters();
+        readAndCountAdapters();
     }
 }
 
@@ -143,9 +143,9 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
 
 using Bytes = std::vector<uint8_t>;
 
-// Ids of PCI capabilities
+// GetOrReadPciIds of PCI capabilities
 constexpr uint8_t POWER_MANAGEMENT = 0x01, VPD = 0x03, MSI = 0x05, EXPRESS = 0x10, MSIX = 0x11;
-// Ids of extended capabilities
+// GetOrReadPciIds of extended capabilities
 constexpr uint16_t ERROR_REPORTING = 0x01, POWER_BUDGET = 0x04;
 
 // Sizes of the configuration space: only the standard header, the usual size, and with extended capabilities
@@ -234,7 +234,7 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 {
     // Caskel and Pellix adapters have an additional register directly after the standard header. If the first
     // capability begins at this place, there is no such register.
-    startLocalAdapters();
+    initializeLocalAdapters();
     const Bytes withRegister = makeConfigSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     const Bytes withoutRegister = makeConfigSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});
     PcieConfigRecord record;

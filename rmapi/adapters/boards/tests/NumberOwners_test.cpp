@@ -42,7 +42,7 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
     const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
     sim::Port& addedLater = *simulatedAdapters().findPortByBoard(lastBoard);
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // The driver gives the number of port1 to another port. So port1 must not be found by its name, because a command
     // with this number would reach the other port. Then port1 gets its own number back.
@@ -67,7 +67,7 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
     const uint64_t nameOfPort2 = loadBe<uint64_t>(port2->wwpn);
     for (const uint64_t newName : {uint64_t{1}, nameOfPort2, uint64_t{3}}) {
         SCOPED_TRACE(testing::Message() << "new name " << std::hex << newName);
-        renamePort(port1, newName);
+        changeWwpnInFlash(port1, newName);
         EXPECT_TRUE(isFoundAfterDriverReload());
         EXPECT_EQ(loadBe<uint64_t>(port1->wwpn), newName);
     }
@@ -75,9 +75,9 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
     // After the adapter was removed and inserted again, only its original name identifies it.
     constexpr uint64_t ANOTHER_NEW_NAME = 4;
     replugAdapter(port1);
-    renamePort(port1, ANOTHER_NEW_NAME);
+    changeWwpnInFlash(port1, ANOTHER_NEW_NAME);
     EXPECT_FALSE(isFoundAfterDriverReload()) << "this could be another adapter in the same slot";
-    renamePort(port1, loadBe<uint64_t>(nameOfPort1.wwn));
+    changeWwpnInFlash(port1, loadBe<uint64_t>(nameOfPort1.wwn));
     EXPECT_TRUE(isFoundAfterDriverReload());
 }
 
@@ -112,7 +112,7 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
     // exchanged their numbers, and still finds port1 under its old number.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
-    startLocalAdapters();
+    initializeLocalAdapters();
     std::swap(port1->board, port2->board);
     EXPECT_TRUE(isFoundAfterDriverReload());
 
@@ -135,8 +135,8 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
             << "0x" << std::hex << loadBe<uint64_t>(newName.wwn) << '\n';
     };
-    renamePort(port1, loadBe<uint64_t>(nameOfPort2.wwn));
-    renamePort(port2, loadBe<uint64_t>(nameOfPort1.wwn));
+    changeWwpnInFlash(port1, loadBe<uint64_t>(nameOfPort2.wwn));
+    changeWwpnInFlash(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
     // For a moment, sysfs can still contain the original names. Then it seems that the ports have exchanged their

@@ -123,7 +123,7 @@ protected:
 
 TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     Bytes data;
     for (const uint16_t deviceId :
          {PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE}) {
@@ -140,7 +140,7 @@ TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
 
 TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     Bytes data;
 
     // This port has its VPD in a region of its flash. The library tries to read the region three times. If only the

@@ -13,7 +13,7 @@ TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
     constexpr int SET_FEATURES = 0x1BF;     // the high byte is the subsystem, the low byte the opcode
     constexpr int32_t DRIVER_RESULT = 2;    // the driver library reports that the mailbox command has failed
     constexpr uint32_t MAILBOX_STATUS = 1;  // the adapter did not accept the command
-    startLocalAdapters();
+    initializeLocalAdapters();
     const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), RM_STATUS_OK);
 

@@ -493,14 +493,14 @@ using NamesInFlash = Regions;
 TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
-        const sim::NvParameters before = sim::readFlashNames(port);
+        const sim::NvParameters before = sim::readPortNamesFromFlash(port);
         // Region 0 of the flash contains the names and the hard address of the port. While the port uses volatile
         // names, its hard address changes. The volatile names must not be written to the flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
         // Converged adapters do not have region 0. For them, BFS_UpdateConfigRegion0() does nothing.
-        const sim::NvParameters& after = sim::readFlashNames(port);
+        const sim::NvParameters& after = sim::readPortNamesFromFlash(port);
         EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
         EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
         EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
@@ -538,7 +538,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
         sim::resetCallCounts();
         return BFS_UpdateConfigRegion0(adapter->board, address);
     };
-    const sim::NvParameters own = sim::readFlashNames(adapter);
+    const sim::NvParameters own = sim::readPortNamesFromFlash(adapter);
     ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
     // The region cannot be read. So the port's own names are unknown, and nothing must be written.
@@ -546,29 +546,29 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
         {.board = adapter->board, .call = DUMP_CALL, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
     sim::removeFault(fault);
 
     // The region is missing, and the port uses its factory names. They are written together with the address.
     removeRegion(adapter, 0);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_OK);
     EXPECT_TRUE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, HARD_ADDRESS);
-    EXPECT_EQ(toBytes(sim::readFlashNames(adapter).wwpn), toBytes(own.wwpn));
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, HARD_ADDRESS);
+    EXPECT_EQ(toBytes(sim::readPortNamesFromFlash(adapter).wwpn), toBytes(own.wwpn));
 
     // The region is still missing for the library, and the port uses volatile names. So nothing must be written.
-    // sim::writeFlashNames() only restores the names inside the simulated adapter, without the address from the
+    // sim::writePortNamesToFlash() only restores the names inside the simulated adapter, without the address from the
     // previous step.
-    sim::writeFlashNames(adapter, own);
+    sim::writePortNamesToFlash(adapter, own);
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
 
     // The port already has no hard address. So there is nothing to write, and the call succeeds.
     EXPECT_EQ(setHardAddress(0), RM_STATUS_OK);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
 }
 
 TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
@@ -581,7 +581,7 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
         sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     }
     sim::reloadDriver();  // now the ports use their volatile names
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // A hard address can only be written together with names. So the function must fail.
     for (const uint16_t deviceId : DEVICE_IDS) {
@@ -589,7 +589,7 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
         SCOPED_TRACE(adapter->model);
         EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
         EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0), RM_STATUS_OK) << "the port already has no hard address";
-        EXPECT_FALSE(sim::hasFlashNames(adapter));
+        EXPECT_FALSE(sim::hasPortNamesInFlash(adapter));
     }
 }
 
@@ -598,11 +598,11 @@ TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
     // The file rm.conf can limit the size of the mailbox. The names end at word 9 of the mailbox. So the library must
     // ignore a limit of 6 words.
     const sim::Port& adapter = port(PELLIX);
-    const sim::NvParameters before = sim::readFlashNames(adapter);
+    const sim::NvParameters before = sim::readPortNamesFromFlash(adapter);
     Options.regionReadInputWords = Options.regionReadOutputWords = 6;
     EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_OK);
 
-    const sim::NvParameters& after = sim::readFlashNames(adapter);
+    const sim::NvParameters& after = sim::readPortNamesFromFlash(adapter);
     EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
     EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     EXPECT_EQ(after.hardAlpa, HARD_ADDRESS);
@@ -619,7 +619,7 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
     for (const auto& row : rows) {
         const sim::Port& adapter = port(row.deviceId);
         SCOPED_TRACE(adapter->model);
-        sim::writeFlashNames(adapter, {});
+        sim::writePortNamesToFlash(adapter, {});
         sim::injectFault({.board = adapter->board,
                           .command = row.readingCommand,
                           .result = MAILBOX_FAILED,
@@ -629,7 +629,7 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
         // The node name is the port name with a different first byte.
         Bytes expectedNodeName = toBytes(adapter->wwpn);
         expectedNodeName[0] = 0x20;
-        const sim::NvParameters& names = sim::readFlashNames(adapter);
+        const sim::NvParameters& names = sim::readPortNamesFromFlash(adapter);
         EXPECT_EQ(toBytes(names.wwpn), toBytes(adapter->wwpn));
         EXPECT_EQ(toBytes(names.wwnn), expectedNodeName);
         EXPECT_EQ(names.hardAlpa, HARD_ADDRESS);
@@ -656,7 +656,7 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
         SCOPED_TRACE(adapter->model);
         constexpr uint8_t PORT_NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
         std::copy(std::begin(PORT_NAME), std::end(PORT_NAME), adapter->wwpn);
-        startLocalAdapters();
+        initializeLocalAdapters();
 
         NvParams image;
         BFS_InitConfigRegion0Data(adapter->board, &image);
@@ -681,8 +681,8 @@ TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
     const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, CALL_WITHOUT_DATA, ERASE_SECTOR), 1u);
-    EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, 7);
-    EXPECT_EQ(sim::readFlashNames(adapter).wwpn[0], 1);
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 7);
+    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).wwpn[0], 1);
 }
 
 TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
@@ -697,10 +697,10 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
     ASSERT_EQ(isFromFabric, 1);
 
     // The caller passes other names and an address. Only the address is written.
-    const sim::NvParameters before = sim::readFlashNames(adapter);
+    const sim::NvParameters before = sim::readPortNamesFromFlash(adapter);
     const NvParams image{.wwpn = {0x20, 1, 2, 3, 4, 5, 6, 7}, .wwnn = {0x10, 1, 2, 3, 4, 5, 6, 7}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &image), RM_STATUS_OK);
-    const sim::NvParameters& after = sim::readFlashNames(adapter);
+    const sim::NvParameters& after = sim::readPortNamesFromFlash(adapter);
     EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
     EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     EXPECT_EQ(after.hardAlpa, 7);

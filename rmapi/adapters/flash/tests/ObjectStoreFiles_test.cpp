@@ -63,7 +63,7 @@ TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 {
     // The object /prg contains the firmware. After the download, it has the same contents as the file. The result says
     // that the adapter needs a reset before it runs the new firmware.
-    const std::string image = sim::image::createGrpImage(DIREZOV_G6, "14.0.999.1");
+    const std::string image = sim::image::createSli4FirmwareImage(DIREZOV_G6, "14.0.999.1");
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.write("new.grp", image).c_str()), ACTIVATION_RESET);
     Bytes stored;
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));

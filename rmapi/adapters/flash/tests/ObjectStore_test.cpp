@@ -42,7 +42,7 @@ protected:
     // Writes firmware with the version 14.0.999.1.
     RM_STATUS writeFirmware(size_t size)
     {
-        const std::string file = sim::image::createGrpImage(adapter->deviceId, "14.0.999.1", size);
+        const std::string file = sim::image::createSli4FirmwareImage(adapter->deviceId, "14.0.999.1", size);
         return write({file.begin(), file.end()}, "/prg");
     }
     Bytes read(const char* name = TEST_OBJECT)

@@ -304,7 +304,7 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         adapter->deviceId = row.deviceId;
         constexpr uint32_t OSKELT_CHIP = 0x38, DRAXIL_CHIP = 0x28;
         adapter->chipId = row.deviceId == OSKELT ? OSKELT_CHIP : DRAXIL_CHIP;
-        startLocalAdapters();
+        initializeLocalAdapters();
 
         const WakeupRecord before = read(adapter);
         WakeupRecord record{};

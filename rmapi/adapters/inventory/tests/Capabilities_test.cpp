@@ -29,7 +29,7 @@ protected:
 
 TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     const sim::Port& second = port(DIREZOV_G5, 1);  // the second port of an adapter
 
     // Attributes that are numbers. A port can be identified by its name or by its board number, with the same result.
@@ -77,7 +77,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
 
 TEST_F(CapabilitiesTest, RecognizesFibreChannelAndConvergedPorts)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     const std::pair<uint16_t, uint32_t> TYPES[] = {
         {DRAXIL, FUNCTION_TYPE_FC},
         {PELLIX, FUNCTION_TYPE_FC},
@@ -165,7 +165,7 @@ TEST_F(CapabilitiesTest, DistinguishesAsicsOfOneCard)
     ASSERT_STREQ(portA->serialNumber, portB->serialNumber);
     portA.changeSetting("port-names", "A");
     portB.changeSetting("port-names", "B");
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // The ASICs have the numbers 1 and 2, in any order.
     EXPECT_EQ(RizGetAsicNumber(wwpnOf(portA)) + RizGetAsicNumber(wwpnOf(portB)), 1u + 2u);
@@ -187,7 +187,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
                       .skip = 1,
                       .times = sim::ALL_CALLS,
                       .result = KDL_FAILED});
-    startLocalAdapters();
+    initializeLocalAdapters();
     uint32_t value = UNCHANGED;
     uint64_t longValue = UNCHANGED;
     char text[64] = "old";
@@ -233,7 +233,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
 
 TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     const sim::Port& port = this->port(DIREZOV_G6);
     // The caller says that the buffer has 4 bytes. So there is space for 3 characters and the terminating zero.
     char text[8] = {'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
@@ -244,7 +244,7 @@ TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 {
     // The inventory has already read the PCI ids. So the library must not read them from the adapter again.
-    startLocalAdapters();
+    initializeLocalAdapters();
     sim::resetCallCounts();
     PciIds ids;
     ASSERT_TRUE(getOrReadPciIds(port(BRONDEL_FCOE)->board, ids));
@@ -258,15 +258,15 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 
 TEST_F(CapabilitiesTest, FindsNoFunctionsWithoutConvergedAdapters)
 {
-    // The simulated host has no converged adapters, so the functions below must fail. startLocalAdapters() creates an
-    // empty list of converged adapters (CRizCNAMgmt), and RizResetBoardMap() deletes it. Some functions return another
-    // status without the list.
+    // The simulated host has no converged adapters, so the functions below must fail. initializeLocalAdapters() creates
+    // an empty list of converged adapters (CRizCNAMgmt), and RizResetBoardMap() deletes it. Some functions return
+    // another status without the list.
     uint32_t value = UNCHANGED;
     HBA_NAME name;
     for (const bool hasList : {false, true}) {
         SCOPED_TRACE(hasList ? "with an empty list" : "without a list");
         if (hasList)
-            startLocalAdapters();
+            initializeLocalAdapters();
         else
             RizResetBoardMap();
         EXPECT_EQ(RizGetCNABoardNum(m_unknown, &value), RM_STATUS_ERROR_NOT_SUPPORTED);

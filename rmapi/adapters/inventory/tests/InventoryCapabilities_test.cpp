@@ -364,7 +364,7 @@ TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
     // Silvar adapters have no beacon. The library recognizes them by their device id. It finds this id in the driver's
     // list of adapters if it cannot be read from the adapter. The inventory already contains the id. So
     // the test deletes the inventory, and readOne() builds it again.
-    startLocalAdapters();
+    initializeLocalAdapters();
     inventory.ClearFeatureList();
     sim::injectFault(
         {.board = port(SILVAR)->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
@@ -410,13 +410,13 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
         };
 
         // The adapter does not reply: the capability is unknown, and readOne() returns the failure.
-        // startLocalAdapters() has deleted the stored values.
-        startLocalAdapters();
+        // initializeLocalAdapters() has deleted the stored values.
+        initializeLocalAdapters();
         for (const auto& row : MISSING_REPLIES) {
             const int fault = failCommand(ALWAYS, row.result, row.mailboxStatus);
             EXPECT_EQ(readOne(port, tag), failure(row.expected));
             bool isSupported = true;
-            EXPECT_EQ(checkFeature(name, tag, isSupported), row.expected);
+            EXPECT_EQ(checkIfFeatureIsSupported(name, tag, isSupported), row.expected);
             EXPECT_FALSE(isSupported);
             EXPECT_FALSE(hasFeature(name, tag));
             EXPECT_FALSE(lacksFeature(name, tag));
@@ -427,12 +427,12 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 
         // The adapter rejects the command twice: the third attempt succeeds.
         constexpr uint32_t REJECTED = 1;
-        startLocalAdapters();
+        initializeLocalAdapters();
         failCommand(2, KDL_MAILBOX_FAILED, REJECTED);
         EXPECT_EQ(readOne(port, tag), valuesWithoutFault[tag]);
 
         // The adapter rejects the command three times: the capability is missing.
-        startLocalAdapters();
+        initializeLocalAdapters();
         failCommand(3, KDL_MAILBOX_FAILED, REJECTED);
         EXPECT_EQ(readOne(port, tag), 0);
         EXPECT_EQ(readOne(port, tag), 0) << "the result must be stored";
@@ -446,7 +446,7 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
     constexpr uint16_t SUBSYSTEM_OF_BLADE = 0xF13C;
     const sim::Port& blade = port(PELLIX);
     blade->subsystemId = SUBSYSTEM_OF_BLADE;
-    startLocalAdapters();
+    initializeLocalAdapters();
     inventory.ClearFeatureList();
     const int fault = sim::injectFault(
         {.board = blade->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});

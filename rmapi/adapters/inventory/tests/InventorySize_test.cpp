@@ -10,7 +10,7 @@ TEST_F(InventorySizeTest, IsBuiltQuicklyFor256Ports)
 {
     // The host has 256 ports. The inventory does not need the HBA API, whose adapters take a long time to open.
     constexpr int ANY_BOARD = -1;
-    startLocalAdapters();
+    initializeLocalAdapters();
     sim::resetCallCounts();
     EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
         inventory.ClearFeatureList();

@@ -103,12 +103,12 @@ static std::string readDataOfPort(const HbaPort& port)
 {
     constexpr int32_t UNREAD = -7;
     int32_t name = UNREAD, numberInVpd = UNREAD;
-    port.ReadPortNameCode(name);
+    port.ReadPortLetterOrNumber(name);
     port.ReadDisplayedPortNumber(numberInVpd);
     std::string text =
         joinAsText("family ", AdapterFamily(port.m_BoardNum), ", port number ",
                    getInventory().GetPortNumber(port.m_BoardNum), ", name ", name, ", number in VPD ", numberInVpd);
-    if (const ReadResult<PciIds> ids = port.Ids())
+    if (const ReadResult<PciIds> ids = port.GetOrReadPciIds())
         text += joinAsText(", subsystem ", ids->subsystem, ", revision ", int{ids->revision});
     if (const ReadResult<PortVpd> vpd = port.Vpd())
         text += joinAsText(", model ", vpd->model, ", serial number ", vpd->serialNumber, ", Zov ", vpd->isZov);
@@ -137,7 +137,7 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
     for (const char* call : {"KDL_ReadPciCfg", "GetVPDInfo"})
         sim::injectFault({.call = call, .times = sim::ALL_CALLS, .result = KDL_FAILED});
     startInventory();
-    EXPECT_EQ(inventoryPort(port(DIREZOV_G6)).PhysicalPortNumber().status, RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(inventoryPort(port(DIREZOV_G6)).GetOrReadPhysicalPortNumber().status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(getOrReadAdapterFamily(port(PELLIX)->board).status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(AdapterFamily(port(PELLIX)->board), 0u);
 
@@ -173,7 +173,7 @@ TEST_F(InventoryTest, ContainsPortOfOldDriver)
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("driver-info-version", std::to_string(KDL_DRV_INFO_NAMES));
     startInventory();
-    EXPECT_EQ(inventoryPort(port).DriverInfo()->version, KDL_DRV_INFO_NAMES);
+    EXPECT_EQ(inventoryPort(port).GetOrReadDriverInfo()->version, KDL_DRV_INFO_NAMES);
     EXPECT_EQ(inventoryPort(port).SliMode(), KDL_SLI_4);
     EXPECT_EQ(inventoryPort(port).m_drvFeatureList, 0u);
     EXPECT_EQ(inventoryPort(port).m_PciBus, port->pciBus);
@@ -182,7 +182,7 @@ TEST_F(InventoryTest, ContainsPortOfOldDriver)
 static int32_t readPortName(const HbaPort& port)
 {
     int32_t name = -1;
-    EXPECT_EQ(port.ReadPortNameCode(name), RM_STATUS_OK);
+    EXPECT_EQ(port.ReadPortLetterOrNumber(name), RM_STATUS_OK);
     return name;
 }
 
@@ -247,7 +247,7 @@ TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
 {
     // Four threads read a capability at the same time. The first one builds the inventory. This takes some time,
     // because each port returns its VPD with a delay. So the other threads must wait.
-    startLocalAdapters();
+    initializeLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
     sim::injectFault({.call = "GetVPDInfo", .times = sim::ALL_CALLS, .delayMs = 10, .takesEffect = true});
@@ -268,7 +268,7 @@ TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
 TEST_F(InventoryTest, IsBuiltWhenCapabilityIsRead)
 {
     // There is no inventory yet. These functions do not build it, and return no data.
-    startLocalAdapters();
+    initializeLocalAdapters();
     inventory.ClearFeatureList();
     const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
     EXPECT_EQ(inventory.GetHbaPortObject(name), nullptr);
@@ -300,13 +300,13 @@ TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
     const HbaPortList* emptyList = inventory.GetHbaPortList();
 
     // At the second start, there are ports. So the inventory is built again.
-    RizInitBoardMap(enumerateAdapters());
+    RizInitBoardMap(readAndCountAdapters());
     EXPECT_TRUE(emptyList->empty()) << "the old list must still exist, because another thread may use it";
     EXPECT_EQ(inventory.GetHbaPortList()->size(), RizGetDovoveBoardCount());
 
     // At the third start, the inventory already contains the ports. So it is not built again.
     const HbaPort* port = &inventoryPort(this->port(DIREZOV_G6));
-    RizInitBoardMap(enumerateAdapters());
+    RizInitBoardMap(readAndCountAdapters());
     EXPECT_EQ(&inventoryPort(this->port(DIREZOV_G6)), port);
 }
 

@@ -17,9 +17,9 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/SystemLog.h"
 
-// A firmware download calls beginPart() before it replaces a part of the firmware, and endPart() when it has written
-// this part completely. Between these two calls, the adapter is half-written: it still runs, but would not start again.
-// So approveRestart() must return false for this adapter.
+// A firmware download calls beginReplacingFirmwarePart() before it replaces a part of the firmware, and endPart() when
+// it has written this part completely. Between these two calls, the adapter is half-written: it still runs, but would
+// not start again. So allowRestartUnlessHalfWritten() must return false for this adapter.
 
 namespace {
 
@@ -27,7 +27,7 @@ namespace {
 void beginDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 {
     const AdapterLock lock(port->board);
-    beginPart(port->board, part);
+    beginReplacingFirmwarePart(port->board, part);
 }
 void finishDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 {
@@ -37,7 +37,7 @@ void finishDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 bool canRestart(const sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    return approveRestart(port->board);
+    return allowRestartUnlessHalfWritten(port->board);
 }
 
 // Hides the name of the port for this number of requests to the driver. If times is 0, the name is hidden until
@@ -71,7 +71,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     // service or write anything.
     const int board = halfWritten->board;
     const AdapterLock lock(board);
-    beginPart(board, PART_KERNEL);
+    beginReplacingFirmwarePart(board, PART_KERNEL);
 
     // The self test and a change of the name need a restart.
     rm_diag_results results{};
@@ -89,7 +89,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     setOnline(board);
 
     // The functions that were refused have only read the name of the port.
-    EXPECT_THAT(sim::getCallsSinceReset(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
+    EXPECT_THAT(sim::listRecordedCalls(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(readRecoveryMarks(board), 0) << "the port must not be marked as out of service";
 
     // After the download, the adapter may restart. The first call of SetBrdEnv() takes it away from the driver. The
@@ -112,8 +112,8 @@ TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
     const sim::SystemLog log;
     for (const auto& [part, advice] : PARTS) {
         SCOPED_TRACE(advice);
-        beginPart(board, part);
-        EXPECT_FALSE(approveRestart(board));
+        beginReplacingFirmwarePart(board, part);
+        EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
         endPart(board, part);
         const auto lines = log.take();
         ASSERT_EQ(lines.size(), 1u);
@@ -127,7 +127,7 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     // driver exchanges the numbers of the two adapters.
     beginDownload(halfWritten);
     exchangeBoardNumbers();
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // The half-written adapter must be recognized, whether the driver reports its name or not.
     hideName(halfWritten);
@@ -146,24 +146,24 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
 }
 
 // Begins two downloads. During both, the library must recognize the adapter as half-written, even if the driver stops
-// or begins to report its name. Then approveRestart() returns false.
+// or begins to report its name. Then allowRestartUnlessHalfWritten() returns false.
 static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
     const int board = port->board;
     const AdapterLock lock(board);
 
     // The driver stops reporting the name in the middle of the download.
-    beginPart(board, PART_KERNEL);
+    beginReplacingFirmwarePart(board, PART_KERNEL);
     hideName(port);
-    EXPECT_FALSE(approveRestart(board));
+    EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
     endPart(board, PART_KERNEL);
 
     // The driver does not report the name when the download begins. It reports the name again before the download ends.
-    beginPart(board, PART_KERNEL);
+    beginReplacingFirmwarePart(board, PART_KERNEL);
     sim::removeAllFaults();
-    EXPECT_FALSE(approveRestart(board));
+    EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
     endPart(board, PART_KERNEL);
-    EXPECT_TRUE(approveRestart(board));
+    EXPECT_TRUE(allowRestartUnlessHalfWritten(board));
 }
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
@@ -182,7 +182,7 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
     // library cannot find the PCI function of the adapter.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
-    startLocalAdapters();
+    initializeLocalAdapters();
     {
         SCOPED_TRACE("renamed while sysfs has no ports");
         lastByteOfName ^= INVERTED_BIT;
@@ -200,13 +200,13 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     // changed one. It does this at each call of findRefusedAdapters() below. So only the changes since the previous
     // call matter for a check, and the result must always be "half-written".
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
-        renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
+        changeWwpnInFlash(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
     };
     const auto exchangeNames = [&] {
         const uint64_t own = loadBe<uint64_t>(halfWritten->wwpn), others = loadBe<uint64_t>(other->wwpn);
-        renamePort(halfWritten, others);
-        renamePort(other, own);
+        changeWwpnInFlash(halfWritten, others);
+        changeWwpnInFlash(other, own);
         sim::reloadDriver();
     };
     const auto changePciFunction = [&] {
@@ -215,7 +215,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     };
     // Starts the library again, and returns the adapters that must not restart.
     const auto findRefusedAdapters = [&] {
-        startLocalAdapters();
+        initializeLocalAdapters();
         std::string refused;
         if (!canRestart(halfWritten))
             refused += "half-written";
@@ -282,7 +282,7 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     exchangeBoardNumbers();
     hideName(other, TWO_READS);
     canRestart(other);  // without the name, both results are allowed
-    startLocalAdapters();
+    initializeLocalAdapters();
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(halfWritten);
 }

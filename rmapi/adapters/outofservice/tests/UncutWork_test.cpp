@@ -25,9 +25,9 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
     UncutWork::forbidNewWorkAndWait();
     EXPECT_TRUE(isDone) << "the function must wait for the other thread";
 
-    // New work is forbidden until allowNewWork() is called.
+    // New work is forbidden until allowNewUninterruptibleWork() is called.
     EXPECT_FALSE(UncutWork()) << "new work must be forbidden";
-    UncutWork::allowNewWork();
+    UncutWork::allowNewUninterruptibleWork();
     EXPECT_TRUE(UncutWork()) << "new work must be allowed again";
 }
 
@@ -37,5 +37,5 @@ TEST(UncutWork, ExitDoesNotWaitForWorkOfItsOwnThread)
     // function waited for this work, it would never return, and the test would not end.
     const UncutWork uncut;
     UncutWork::forbidNewWorkAndWait();
-    UncutWork::allowNewWork();
+    UncutWork::allowNewUninterruptibleWork();
 }

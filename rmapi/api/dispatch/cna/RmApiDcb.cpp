@@ -80,7 +80,7 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
 
 // Sends the bitmaps of the priority groups 0 to 7. The request also contains a ninth bitmap, for group 15. The caller
 // does not pass this bitmap, so it is sent as 0, and group 15 loses its priorities.
-static RM_STATUS sendBitmapsWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
+static RM_STATUS sendPriorityBitmapsWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     uint32_t allBitmaps[CEE_PRIORITY_GROUP_COUNT + 1] = {};
     std::copy_n(bitmaps, CEE_PRIORITY_GROUP_COUNT, allBitmaps);
@@ -94,7 +94,8 @@ RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32
     return Call(host, port, bitmaps)
         .traceFunctionName()
         .requireNonNull(bitmaps)
-        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmaps, sendBitmapsWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
+        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmaps, sendPriorityBitmapsWithoutGroup15,
+                             CIM_CNA_SetPGPriorityBitmaps);
 }
 
 // Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` is extended ("Ext") by the priorities of group 15. The request to a

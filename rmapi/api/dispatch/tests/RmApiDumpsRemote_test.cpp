@@ -69,7 +69,7 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     agent.replyNormally();
     const std::string firstWordOfPayload = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
     const std::string listWithoutNames = firstWordOfPayload + namesInThisReply + allNames;
-    agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DUMP_FILE_NAMES, listWithoutNames));
     limitPreviousOrderToListRequests({.skipped = 2, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);

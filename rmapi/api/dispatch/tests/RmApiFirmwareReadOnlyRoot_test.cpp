@@ -33,14 +33,15 @@ TEST_F(FirmwareOnReadOnlyRoot, IsUsedWithoutCopyInRepository)
     // file is used where it is.
     const sim::Port& port = this->port(DIREZOV_G5);
     constexpr uint32_t NO_FLAGS = 0;
-    const std::string newFile = folder.write("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    const std::string newFile =
+        folder.write("new firmware.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
     EXPECT_EQ(RM_ImportHBAFileA(newFile.c_str()), RM_STATUS_OK);
     EXPECT_TRUE(listDirectory(clientRepository).empty());
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), newFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.7");
 
     // RM_DownloadFirmwareUNIX() also uses the file where it is.
-    const std::string olderContent = image::createGrpImage(DIREZOV_G5, "14.2.1.6");
+    const std::string olderContent = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.6");
     const std::string olderFile = folder.write("older firmware.grp", olderContent);
     EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port), olderFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.6");

@@ -70,7 +70,7 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
     // For most adapters here, the family code is the PCI device id. The code of a Caskel adapter also depends on other
     // properties, so read it from the adapter.
     const auto caskelFamily = uint16_t(AdapterFamily(port(CASKEL)->board));
-    const std::string silvarFile = folder.write("silvar.all", image::createAllFile(SILVAR, NEW_RELEASE));
+    const std::string silvarFile = folder.write("silvar.all", image::createCompleteFirmwareFile(SILVAR, NEW_RELEASE));
     const struct {
         std::string path;
         std::vector<uint16_t> fittingKinds;
@@ -79,16 +79,18 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
         bool isVerifiedForAllRemotePorts = false;
     } files[] = {
         {folder.write("draxil.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), {DRAXIL}},
-        {folder.write("oskelt.all", image::createAllFile(OSKELT, NEW_RELEASE)), {OSKELT}},
-        {folder.write("pellix.all", image::createAllFile(PELLIX, NEW_RELEASE)), {PELLIX}, true},
-        {folder.write("pellix-s.all", image::createAllFile(PELLIX_S, SIGNED_RELEASE)), {PELLIX_S}},
+        {folder.write("oskelt.all", image::createCompleteFirmwareFile(OSKELT, NEW_RELEASE)), {OSKELT}},
+        {folder.write("pellix.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)), {PELLIX}, true},
+        {folder.write("pellix-s.all", image::createCompleteFirmwareFile(PELLIX_S, SIGNED_RELEASE)), {PELLIX_S}},
         {silvarFile, {}},
-        {folder.write("caskel.all", image::createAllFile(caskelFamily, NEW_RELEASE)), {CASKEL}},
-        {folder.write("tamrel.all", image::createAllFile(TAMREL, NEW_RELEASE)), {TAMREL}},
-        {folder.write("direzov-g5.grp", image::createGrpImage(DIREZOV_G5, "15.0")), {DIREZOV_G5, DIREZOV_FCOE}, true},
-        {folder.write("direzov-g6.grp", image::createGrpImage(DIREZOV_G6, "15.0")), {DIREZOV_G6}},
-        {folder.write("zevude.grp", image::createGrpImage(ZEVUDE, "15.0")), {ZEVUDE}},
-        {folder.write("zevude-plus.grp", image::createGrpImage(ZEVUDE_PLUS, "15.0")), {ZEVUDE_PLUS}},
+        {folder.write("caskel.all", image::createCompleteFirmwareFile(caskelFamily, NEW_RELEASE)), {CASKEL}},
+        {folder.write("tamrel.all", image::createCompleteFirmwareFile(TAMREL, NEW_RELEASE)), {TAMREL}},
+        {folder.write("direzov-g5.grp", image::createSli4FirmwareImage(DIREZOV_G5, "15.0")),
+         {DIREZOV_G5, DIREZOV_FCOE},
+         true},
+        {folder.write("direzov-g6.grp", image::createSli4FirmwareImage(DIREZOV_G6, "15.0")), {DIREZOV_G6}},
+        {folder.write("zevude.grp", image::createSli4FirmwareImage(ZEVUDE, "15.0")), {ZEVUDE}},
+        {folder.write("zevude-plus.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "15.0")), {ZEVUDE_PLUS}},
     };
     EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(SILVAR), silvarFile.c_str()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "firmware of this adapter cannot be changed";
@@ -114,9 +116,9 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 {
     // None of these files fits its port. The test verifies each file many times, and each time, a different request to
     // the remote host fails. The library must never accept the file because a request has failed.
-    const std::string wrongFamily = folder.write("a.grp", image::createGrpImage(DIREZOV_G5, "15.0")),
-                      olderFamily = folder.write("b.grp", image::createGrpImage(ZEVUDE, "15.0")),
-                      wrongSli3Family = folder.write("c.all", image::createAllFile(CASKEL, NEW_RELEASE));
+    const std::string wrongFamily = folder.write("a.grp", image::createSli4FirmwareImage(DIREZOV_G5, "15.0")),
+                      olderFamily = folder.write("b.grp", image::createSli4FirmwareImage(ZEVUDE, "15.0")),
+                      wrongSli3Family = folder.write("c.all", image::createCompleteFirmwareFile(CASKEL, NEW_RELEASE));
     const std::pair<uint16_t, std::string> CASES[] = {
         {DIREZOV_G6, wrongFamily}, {ZEVUDE_PLUS, olderFamily}, {PELLIX, wrongSli3Family}};
     sim::AgentCalls requests(agent);
@@ -133,7 +135,7 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
     // An older agent cannot report the features of its ports. The verification works without them.
     agent.sendOrder(std::string("refuse ") + opcodes::FEATURE + " " + UNKNOWN_REQUEST);
     EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(PELLIX), wrongSli3Family.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
-    const std::string rightFamily = folder.write("d.all", image::createAllFile(PELLIX, NEW_RELEASE));
+    const std::string rightFamily = folder.write("d.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(PELLIX), rightFamily.c_str()), RM_STATUS_OK);
 }
 
@@ -143,7 +145,7 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     // DOWNLOAD, after which it would have to wait with queries for the restart of the adapter.
     constexpr size_t FILE_SIZE = 30'000;  // too large for a single request
     const std::string path =
-        copyToRepositories("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
+        copyToRepositories("new firmware.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 0u);
@@ -153,11 +155,12 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_INCOMP_IMAGE);
 
     // After a download to this adapter, the remote host must be restarted.
-    const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
+    const std::string zevudePlusPath =
+        copyToRepositories("other.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath), RM_STATUS_ERROR_REBOOT_REQUIRED);
 
     // A download to an SLI-3 adapter succeeds, too.
-    const std::string pellixFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    const std::string pellixFile = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE);
     EXPECT_EQ(download(PELLIX, copyToRepositories("old.all", pellixFile)), RM_STATUS_OK);
     EXPECT_EQ(readVersion(PELLIX), "3.21a5") << "the version of NEW_RELEASE";
 
@@ -171,13 +174,14 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 
 TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 {
-    const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    const std::string path = copyToRepositories("new.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
     // The agent runs a download like a diagnostic test. This function lets the agent report a state to the next
     // requests for the results of the test.
     const auto reportState = [&](RM_DiagState state, int requests) {
         const std::string unusedWord = "00000000", downloadTest = "0000000e",
                           stateWord = "0000000" + std::to_string(state), otherResults(80, '0');
-        agent.sendOrder(formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + downloadTest + stateWord + otherResults));
+        agent.sendOrder(
+            formatOrderToReplyWithPayload(opcodes::TEST_RESULTS, unusedWord + downloadTest + stateWord + otherResults));
         agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " " + std::to_string(requests));
     };
 
@@ -194,7 +198,7 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
     // The agent supports only the older request, DOWNLOAD, whose reply arrives after the download.
-    const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    const std::string path = copyToRepositories("new.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
     refuseDownloadAsTest();
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
@@ -205,21 +209,23 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     // The newer request, DOWNLOAD_AS_TEST, has no field for flags. So the library sends the older request if the caller
     // passes a flag. After these two downloads, the library does not wait for the adapter with QUERY_PORT: the first
     // download needs a restart of the remote host, and the second one has the flag DOWNLOAD_NO_WAIT.
-    const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
+    const std::string zevudePlusPath =
+        copyToRepositories("other.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD_AS_TEST), 0u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
     // The restart of the adapter takes longer than the library waits for the reply to the download.
-    const std::string laterPath = copyToRepositories("later.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.8"));
+    const std::string laterPath =
+        copyToRepositories("later.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
     EXPECT_EQ(download(DIREZOV_G5, laterPath, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.8");
 
     // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a value of the caller, whose
     // meaning only the agent knows. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
-    copyToRepositories("third.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7"));
+    copyToRepositories("third.grp", image::createSli4FirmwareImage(DIREZOV_G6, "14.2.1.7"));
     constexpr HBA_NAME VALUE_FOR_AGENT = {{1, 2, 3, 4, 5, 6, 7, 8}};
     const auto upgrade = [&] {
         return RM_UpgradeFirmwareA(host, VALUE_FOR_AGENT, remoteWwpnOf(DIREZOV_G6), "third.grp", nullptr, nullptr);
@@ -270,14 +276,14 @@ TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
         RM_STATUS status;
     } rows[] = {
         {"new version, which needs a reboot", ZEVUDE_PLUS,
-         copyToRepositories("new.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7")),
+         copyToRepositories("new.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "14.2.1.7")),
          RM_STATUS_ERROR_REBOOT_REQUIRED},
         {"back to the running version", ZEVUDE_PLUS,
-         copyToRepositories("old.grp", image::createGrpImage(ZEVUDE_PLUS, runningVersion)), RM_STATUS_OK},
+         copyToRepositories("old.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, runningVersion)), RM_STATUS_OK},
         {"SLI-4 adapter without reboot", DIREZOV_G5,
-         copyToRepositories("other.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7")), RM_STATUS_OK},
-        {"SLI-3 adapter", PELLIX, copyToRepositories("older.all", image::createAllFile(PELLIX, NEW_RELEASE)),
-         RM_STATUS_OK},
+         copyToRepositories("other.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7")), RM_STATUS_OK},
+        {"SLI-3 adapter", PELLIX,
+         copyToRepositories("older.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)), RM_STATUS_OK},
     };
     refuseDownloadAsTest();  // so that the library uses the older request, DOWNLOAD
     agent.carryOutWithoutReply(opcodes::DOWNLOAD);

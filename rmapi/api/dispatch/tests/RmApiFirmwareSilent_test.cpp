@@ -24,7 +24,7 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
     for (const char* opcode :
          {opcodes::TEST_RESULTS, opcodes::DOWNLOAD, opcodes::QUERY_PORT, opcodes::ADAPTER_ATTRIBUTES})
         agent.carryOutWithoutReply(opcode);
-    agent.sendOrder(formatAcceptOrder(opcodes::DOWNLOAD_AS_TEST, "00000000 00000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DOWNLOAD_AS_TEST, "00000000 00000000"));
 
     constexpr HBA_NAME PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
     constexpr uint32_t NO_FLAGS = 0, WITH_OLDER_REQUEST = DOWNLOAD_WITH_OPTION;
@@ -49,8 +49,8 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsIfReplyIsLostAndVersionIsOld)
     // attribute FirmwareVersion (0x20A) with 16 bytes: "Not Available". This must not count as a new version.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", tagAndLength = "020a 0010",
                       notAvailable = formatHex(std::string("Not Available\0\0\0", 16));
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES, unusedWord + numberOfAttributes + tagAndLength + notAvailable));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ADAPTER_ATTRIBUTES,
+                                                  unusedWord + numberOfAttributes + tagAndLength + notAvailable));
     agent.sendOrder(std::string("after ") + opcodes::ADAPTER_ATTRIBUTES + " 1");
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), PORT, "a.all", DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_OOB_TIMEOUT);
 }

@@ -20,7 +20,7 @@ protected:
     static std::string repositoryPathOf(const char* name) { return clientRepository + std::string(name); }
 
     const sim::Port& sli4Port = port(DIREZOV_G5);
-    const std::string newFirmware = image::createGrpImage(DIREZOV_G5, "14.2.1.7");
+    const std::string newFirmware = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7");
 };
 
 }  // namespace
@@ -45,7 +45,8 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
         EXPECT_EQ(lines[0].level, LOG_ERR);
         return {status, lines[0].text.substr(lines[0].text.find("using"))};
     };
-    EXPECT_EQ(verify(PELLIX, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)), StatusAndLine(RM_STATUS_OK, ""));
+    EXPECT_EQ(verify(PELLIX, "a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)),
+              StatusAndLine(RM_STATUS_OK, ""));
 
     // If the file contains a single program, the failure is not logged.
     EXPECT_EQ(verify(PELLIX, "a.prg", createPrgImage(CASKEL, Firmware)),
@@ -54,7 +55,7 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
     // Both files are for adapters of another family. The log contains only the part of the path after the last
     // backslash, although a backslash is a normal character in file names here. So the name is empty for a path that
     // ends with a backslash. For an SLI-4 adapter, the log also says whether the adapter accepts only signed firmware.
-    EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createAllFile(CASKEL, NEW_RELEASE)),
+    EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createCompleteFirmwareFile(CASKEL, NEW_RELEASE)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                             "using image file 'a.all' failed - error 194. Incompatible Image ."));
     const std::string& fileForG5Adapter = newFirmware;
@@ -137,7 +138,7 @@ TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 {
     // Another operation holds the port for 15 seconds. The verification waits until the port is released.
     const sim::Port& sli3Port = port(PELLIX);
-    const std::string path = folder.write("a.all", image::createAllFile(PELLIX, NEW_RELEASE));
+    const std::string path = folder.write("a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     AdapterLock otherOperation(sli3Port->board);
     auto status =
         std::async(std::launch::async, [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli3Port), path.c_str()); });
@@ -194,7 +195,7 @@ TEST_F(LocalFirmware, StaysInRepositoryIfImportOfNewFileFails)
     // The repository has space for the first file, but not for a second, larger file with the same name.
     ASSERT_EQ(mount("small", clientRepository, "tmpfs", 0, "size=64k"), 0);
     EXPECT_EQ(RM_ImportHBAFileA(folder.write("a.grp", newFirmware).c_str()), RM_STATUS_OK);
-    const std::string largeFile = image::createGrpImage(DIREZOV_G5, "15.0", 100'000);
+    const std::string largeFile = image::createSli4FirmwareImage(DIREZOV_G5, "15.0", 100'000);
     EXPECT_EQ(RM_ImportHBAFileA(folder.write("a.grp", largeFile).c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
 
     // These files cannot be read.

@@ -170,8 +170,8 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     // when its link is up. So the library reports that the change is not active yet.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portStateTag = "0306", length = "0004",
                       linkDown = "00000006";
-    agent.sendOrder(formatAcceptOrder(opcodes::PORT_ATTRIBUTES,
-                                      unusedWord + numberOfAttributes + portStateTag + length + linkDown));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PORT_ATTRIBUTES,
+                                                  unusedWord + numberOfAttributes + portStateTag + length + linkDown));
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AFTER_RESET);
 
     // After five reads, the agent reports the real state again: the link is up.

@@ -20,7 +20,8 @@ static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arg
 // Like callIfDcbIsSupported(), for functions that write to the record that they receive. The caller's record is
 // constant, so `call` receives a copy of this record.
 template <typename Record>
-static RM_STATUS callWithCopyIfDcbIsSupported(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port, const Record* record)
+static RM_STATUS callWithRecordCopyIfDcbIsSupported(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port,
+                                                    const Record* record)
 {
     Record copy = record ? *record : Record{};
     return callIfDcbIsSupported(call, port, record ? &copy : nullptr);
@@ -129,7 +130,7 @@ RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     // A copy is necessary, because RIZ_CNA_SetTLV() writes to the record.
-    return callWithCopyIfDcbIsSupported(RIZ_CNA_SetTLV, port, tlv);
+    return callWithRecordCopyIfDcbIsSupported(RIZ_CNA_SetTLV, port, tlv);
 }
 
 // Reads all DCB settings of a port except those for congestion notification.
@@ -144,7 +145,7 @@ RM_STATUS LRM_CNA_SetCEE_Params(HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     // A copy is necessary, because RIZ_CNA_SetCEEParams() writes to the record.
-    return callWithCopyIfDcbIsSupported(RIZ_CNA_SetCEEParams, port, params);
+    return callWithRecordCopyIfDcbIsSupported(RIZ_CNA_SetCEEParams, port, params);
 }
 
 RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params)

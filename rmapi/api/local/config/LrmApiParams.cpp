@@ -41,7 +41,8 @@ using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
 
 // Calls `read`, which writes a list of parameters to gDriverParamsBuf1, and copies this list to the caller's buffer. If
 // the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `count` to the necessary capacity.
-static RM_STATUS readAndCopyParams(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
+static RM_STATUS readDriverParamsIntoBuffer(ReadList* read, const HBA_NAME& port, RM_DriverParam* params,
+                                            uint32_t* count)
 {
     if (!count || (!params && *count))
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -67,7 +68,7 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
 // - If the queue depth can be changed without a restart (PARAM_AT_ONCE), each port has its own queue depth. Then the
 //   function does nothing.
 // - Otherwise, the driver uses the same queue depth for all ports. Then the function writes this value to the list.
-static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
+static void replaceQueueDepthByGlobalValue(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);
     if (!portDepth || portDepth->activation == PARAM_AT_ONCE)
@@ -84,10 +85,10 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
     uint32_t driverType = 0;
     if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, driverType))
         return failed;
-    if (const RM_STATUS failed = readAndCopyParams(GetDriverParams, port, params, count))
+    if (const RM_STATUS failed = readDriverParamsIntoBuffer(GetDriverParams, port, params, count))
         return failed;
     if (driverType == LINUX_FROM_8)  // this driver can use the same queue depth for all ports
-        replaceByGlobalQueueDepth(port, params, *count);
+        replaceQueueDepthByGlobalValue(port, params, *count);
     return RM_STATUS_OK;
 }
 
@@ -96,7 +97,7 @@ RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint3
     uint32_t unusedType = 0;  // the call only checks whether the port has driver parameters
     if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, unusedType))
         return failed;
-    return readAndCopyParams(GetDriverParamsGlobal, port, params, count);
+    return readDriverParamsIntoBuffer(GetDriverParamsGlobal, port, params, count);
 }
 
 // Changes a driver parameter. `request` looks like "lun-queue-depth=30". `flags` can contain SET_PARAM_GLOBAL, for all

@@ -81,7 +81,7 @@ static HBA_FCPBINDINGENTRY2& getBindingEntry(const ApiList& list, uint32_t index
 }
 
 // Converts a list into the format of the HBA API, without the LUID of each entry. Returns null if there is no memory.
-static ApiList convertToApiList(const RM_BindingList& list)
+static ApiList convertBindingsToHbaApiList(const RM_BindingList& list)
 {
     ApiList apiList = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
     for (uint32_t i = 0; apiList && i < list.NumberOfEntries; ++i) {
@@ -149,9 +149,9 @@ static RM_STATUS addBindingsToRunningDriver(const HBA_NAME& port, RM_BindingList
 //
 // Set hasDriverStatuses to true if the bindings were added to the running driver before. Then `nodeState` already
 // contains the status of this step, and is replaced only if the binding cannot be stored.
-static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool hasDriverStatuses)
+static RM_STATUS storeBindingsForNextDriverStart(const HBA_NAME& port, RM_BindingList& list, bool hasDriverStatuses)
 {
-    const ApiList apiList = convertToApiList(list);
+    const ApiList apiList = convertBindingsToHbaApiList(list);
     if (!apiList)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     const LocalAdapterHandle adapter(port);
@@ -177,13 +177,13 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     constexpr bool NO_DRIVER_STATUSES = false, HAS_DRIVER_STATUSES = true;
     if (mode < BIND_NOW)
-        return mode == BIND_STORED ? storeBindings(port, *list, NO_DRIVER_STATUSES) : RM_STATUS_OK;
+        return mode == BIND_STORED ? storeBindingsForNextDriverStart(port, *list, NO_DRIVER_STATUSES) : RM_STATUS_OK;
 
     // All modes above BIND_NOW count as BIND_STORED | BIND_NOW.
     const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);  // writes a status to each entry
     if (mode == BIND_NOW)
         return driverStatus;
-    const RM_STATUS storeStatus = storeBindings(port, *list, HAS_DRIVER_STATUSES);
+    const RM_STATUS storeStatus = storeBindingsForNextDriverStart(port, *list, HAS_DRIVER_STATUSES);
     if (driverStatus == RM_STATUS_ERROR_TARGET_MODE)
         return driverStatus;
     // The bindings were stored, but the running driver has not accepted them. So report the status of the driver for
@@ -199,7 +199,7 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
-        const ApiList apiList = convertToApiList(*list);
+        const ApiList apiList = convertBindingsToHbaApiList(*list);
         if (!apiList)
             return RM_STATUS_ERROR_BUFFER_ALLOC;
         trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: calling HBA_RemovePersistentBinding");

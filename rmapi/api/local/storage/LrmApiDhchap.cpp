@@ -52,7 +52,7 @@ enum class LockedPorts { OnlyThis, AllOfAdapter };
 // Converts the parameter `flag` of the functions that read DH-CHAP entries and DH-CHAP secrets. Callers normally pass
 // 0. The driver defines what other values mean. With such a value, these functions acquire the semaphores of all ports
 // of the adapter.
-LockedPorts findPortsToLock(uint8_t flag)
+LockedPorts getPortsToLockWhileReading(uint8_t flag)
 {
     return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
 }
@@ -201,7 +201,7 @@ EntryList<DriverList> makeDriverList(uint32_t capacity)
 
 // Copies the names of the two ports to which an entry belongs.
 template <typename Record>
-void copyNamesOfPorts(Entry& to, const Record& from)
+void copyLocalAndRemotePortNames(Entry& to, const Record& from)
 {
     to.localEntity = from.localEntity;
     to.remoteEntity = from.remoteEntity;
@@ -211,7 +211,7 @@ void copyNamesOfPorts(Entry& to, const Record& from)
 // `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
 void copyAuthenticationSettings(Entry& to, const Entry& from)
 {
-    copyNamesOfPorts(to, from);
+    copyLocalAndRemotePortNames(to, from);
     to.timeout = from.timeout;
     to.mode = from.mode;
     to.flags = uint8_t((to.flags & ~DHCHAP_BIDIRECTIONAL) | (from.flags & DHCHAP_BIDIRECTIONAL));
@@ -223,7 +223,7 @@ void copyAuthenticationSettings(Entry& to, const Entry& from)
 
 // Copies the status of each entry from the driver's list to the caller's list. Returns true if the driver has accepted
 // at least one entry.
-bool copyStatusesAndFindSuccess(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
+bool copyStatusesAndCheckIfAnyIsOk(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 {
     bool hasAccepted = false;
     for (uint32_t i = 0; i < list.count; ++i) {
@@ -237,8 +237,8 @@ bool copyStatusesAndFindSuccess(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& 
 // with copy(to, from) for each entry. Then calls change(entries), which passes the entries to the driver. If the driver
 // has accepted at least one entry, saves the configuration.
 template <typename Change>
-RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
-                               Change change)
+RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list,
+                                     void (*copy)(Entry&, const Entry&), Change change)
 {
     if (!list)
         return RM_STATUS_ERROR;
@@ -254,7 +254,7 @@ RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* l
         const RM_STATUS status = change(entries->header());
         bool hasChanged = status == RM_STATUS_OK;
         if (status == DHCHAP_STATUS_PARTLY_DONE)
-            hasChanged = copyStatusesAndFindSuccess(*list, *entries);
+            hasChanged = copyStatusesAndCheckIfAnyIsOk(*list, *entries);
         if (hasChanged)
             request.save();
         return convertStoreFailedToConfigurationFailed(status);
@@ -265,13 +265,13 @@ RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* l
 // configuration contains an entry for these two ports: without such an entry, the driver does not use the secrets. If
 // the driver cannot say whether the entry exists, the function does not save the configuration, and writes a line to
 // the log. The caller must hold the semaphores of the ports.
-void saveConfigurationIfSecretsAreUsed(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
+void saveDhchapConfigurationIfItUsesSecrets(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
         KdlAuthConfig header{.version = 1, .count = 1};
         Entry entry{};
     } entryOfPair;
-    copyNamesOfPorts(entryOfPair.entry, secrets);
+    copyLocalAndRemotePortNames(entryOfPair.entry, secrets);
     constexpr uint8_t NO_FLAGS = 0;
     const int result = callWithRetries([&] {
         auto copy = entryOfPair;  // each attempt needs a new copy, because the driver writes to it
@@ -364,10 +364,10 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
         key = list->entries[0].localEntity;
     if (selectsPair) {
         key = KEY_OF_PAIR;  // the driver takes the names of the pair from the first entry
-        copyNamesOfPorts(found->entries[0], list->entries[0]);
+        copyLocalAndRemotePortNames(found->entries[0], list->entries[0]);
     }
 
-    const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
@@ -386,7 +386,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
         return refused;
-    return changeAndSaveEntries(request, list, copyAuthenticationSettings, [&](KdlAuthConfig* entries) {
+    return changeAndSaveDhchapEntries(request, list, copyAuthenticationSettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
     });
 }
@@ -402,7 +402,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
     };
     // To find an entry, the driver needs only the names of its ports.
     if (flag != DHCHAP_DELETE_ALL)
-        return changeAndSaveEntries(request, list, copyNamesOfPorts<Entry>, deleteEntries);
+        return changeAndSaveDhchapEntries(request, list, copyLocalAndRemotePortNames<Entry>, deleteEntries);
     return request.changeUnderSemaphores([&] {
         const RM_STATUS status = deleteEntries(nullptr);  // the driver needs no list, because it deletes all entries
         if (status == RM_STATUS_OK)
@@ -444,7 +444,7 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
         return refused;
-    const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
@@ -465,7 +465,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
         const RM_STATUS status =
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
         if (status == RM_STATUS_OK && request.canSaveConfiguration())
-            saveConfigurationIfSecretsAreUsed(request, *secrets);
+            saveDhchapConfigurationIfItUsesSecrets(request, *secrets);
         return convertStoreFailedToConfigurationFailed(status);
     });
 }

@@ -350,7 +350,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         HBA_info_v4 info;
         RM_LocalPort port{};
         initializePortInfo(info);
-        fillLocalPortInfo(attributes, INFO_V4, port, info);
+        fillLocalPortInfoFromAttributes(attributes, INFO_V4, port, info);
         EXPECT_EQ(info.functionFlags, row.flags);
         EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << "a port without a WWNN is identified by its MAC address";
         EXPECT_EQ(port.portState, STATE);
@@ -364,7 +364,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
         // Describe the same port as a port in the fabric.
-        fillDiscoveredPortInfo(attributes, info);
+        fillDiscoveredPortInfoFromAttributes(attributes, info);
         EXPECT_EQ(info.functionFlags, row.flagsInFabric);
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | FAMILY);
     }
@@ -403,7 +403,7 @@ TEST(AdapterInfoFlags, DependOnTheModel)
         HBA_info_v4 info;
         RM_LocalPort port{};
         initializePortInfo(info);
-        fillLocalPortInfo({bytes, writer.listLength()}, FIRST_VERSION_WITH_FLAGS, port, info);
+        fillLocalPortInfoFromAttributes({bytes, writer.listLength()}, FIRST_VERSION_WITH_FLAGS, port, info);
         EXPECT_EQ(info.functionFlags, row.expectedFlags);
     }
 }
@@ -429,7 +429,7 @@ TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
         writer.addText(VpdModelName, row.inProductData);
         HBA_info_v4 info;
         initializePortInfo(info);
-        fillDiscoveredPortInfo({bytes, writer.listLength()}, info);
+        fillDiscoveredPortInfoFromAttributes({bytes, writer.listLength()}, info);
         EXPECT_STREQ(info.modelDescription, row.expected);
     }
 }

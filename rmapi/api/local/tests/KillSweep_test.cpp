@@ -7,8 +7,8 @@
 
 namespace {
 
-// Tests sim::testWithEachCallKilled() itself. Other tests use this function to find out what happens if a process is
-// killed during an operation.
+// Tests sim::testWithProcessKilledAtEachCall() itself. Other tests use this function to find out what happens if a
+// process is killed during an operation.
 class KillSweep : public AdapterTest {
 protected:
     bool isOnline() const { return sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::Online; }
@@ -34,7 +34,8 @@ TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
         EXPECT_EQ(isOnline(), mustBeOnline);
     };
     constexpr size_t CALLS = 2, KILLS_PER_CALL = 2;  // before and after the call
-    EXPECT_EQ(sim::testWithEachCallKilled({.operation = goOfflineAndBack, .check = check}), CALLS * KILLS_PER_CALL);
+    EXPECT_EQ(sim::testWithProcessKilledAtEachCall({.operation = goOfflineAndBack, .check = check}),
+              CALLS * KILLS_PER_CALL);
 }
 
 TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
@@ -47,7 +48,7 @@ TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
         EXPECT_TRUE(isOnline());
         EXPECT_EQ(dump(), RM_STATUS_OK);
     };
-    const size_t kills = sim::testWithEachCallKilled({.operation = dump, .check = check});
+    const size_t kills = sim::testWithProcessKilledAtEachCall({.operation = dump, .check = check});
     constexpr size_t KILLS_PER_CALL = 2;  // before and after the call
     EXPECT_GT(kills, 2 * KILLS_PER_CALL) << "a dump changes the state of the adapter in more than two calls";
 }

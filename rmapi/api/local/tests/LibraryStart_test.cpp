@@ -213,7 +213,7 @@ protected:
         size_t callNumber = 0;
         sim::testWithEachCallFailing({
             .prepare = [this] { resetHost(); },
-            .operation = [] { return startLocalAdapters() > 0 ? RM_STATUS_OK : RM_STATUS_ERROR; },
+            .operation = [] { return initializeLocalAdapters() > 0 ? RM_STATUS_OK : RM_STATUS_ERROR; },
             .check =
                 [this](const sim::Outcome& outcome) {
                     EXPECT_EQ(outcome.status, RM_STATUS_OK);
@@ -266,7 +266,7 @@ protected:
         if (!resultsWithoutFailures.empty())
             return;
         resetHost();
-        startLocalAdapters();
+        initializeLocalAdapters();
         resultsWithoutFailures = collectResults();
     }
 
@@ -293,7 +293,7 @@ TEST_P(LibraryStart, SucceedsWhileTheAdapterIsOverheated)
                           .times = sim::ALL_CALLS,
                           .result = KDL_OVERHEATED,
                           .status = MAILBOX_OVERHEATED});
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // The adapter has cooled down. Now the library must work as after a normal start.
     sim::removeAllFaults();
@@ -312,7 +312,7 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
                           .times = sim::ALL_CALLS,
                           .result = KDL_MAILBOX_FAILED,
                           .status = UNSPECIFIED_FAILURE});
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     // The adapter now returns its product data. After a refusal, the library waits 5 seconds until it reads them again.
     // Then it must work as after a normal start.

@@ -27,7 +27,7 @@ protected:
         for (const uint16_t kind : KINDS) {
             sim::Port& port = AdapterTest::port(kind);
             SCOPED_TRACE(testing::Message() << name << (kind == PELLIX ? " of SLI-3 adapter" : " of SLI-4 adapter"));
-            sim::testWithEachCallKilled({
+            sim::testWithProcessKilledAtEachCall({
                 .prepare =
                     [&] {
                         simulatedAdapters().restoreInitialState();

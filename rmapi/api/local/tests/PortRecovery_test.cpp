@@ -85,8 +85,7 @@ protected:
             work(wwpnOf(port));
             pause();
         });
-        EXPECT_TRUE(waitUntil([&] { return sim::isCallBlockedByFault(heldCall); }))
-            << "the process must make this call";
+        EXPECT_TRUE(waitUntil([&] { return sim::isFaultBlockingCall(heldCall); })) << "the process must make this call";
         // The destructor of `killed` kills the process.
     }
 
@@ -203,7 +202,7 @@ TEST_F(KilledHolder, OfSemaphoreCausesOneRecoveryAttemptAndNoAdditionalReset)
     // A third adapter cannot leave exclusive access, because SetBrdEnv(), which changes its state, fails.
     // The next holder makes only one attempt, because each attempt can take a long time.
     sim::Port& port = this->port(TAMREL);
-    sim::requestAdapterState(port, sim::AdapterState::Offline);
+    sim::setAdapterState(port, sim::AdapterState::Offline);
     setMarks(port, IN_EXCLUSIVE_ACCESS);
     sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     runNextHolder(port);
@@ -213,7 +212,7 @@ TEST_F(KilledHolder, OfSemaphoreCausesOneRecoveryAttemptAndNoAdditionalReset)
     // But the reset fails. The next holder makes only one attempt, which consists of two calls: one takes the adapter
     // offline, and the other brings it online.
     sim::removeAllFaults();
-    sim::requestAdapterState(port, sim::AdapterState::Online);
+    sim::setAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
     setLinkDown(port);
     sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = KDL_FAILED});

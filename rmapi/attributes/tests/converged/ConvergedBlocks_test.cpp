@@ -106,7 +106,8 @@ protected:
     {
         service::Node& port = service.at(path);
         port.set("InterfaceType", "BASET_10GB_TYPE");
-        port.findOrCreate("BaseT10G").mergeFrom(service.at(converged::TWISTED_PAIR_PORT).at("BaseT10G"));
+        port.findOrCreateNode("BaseT10G")
+            .copyPropertiesAndChildrenFrom(service.at(converged::TWISTED_PAIR_PORT).at("BaseT10G"));
         rebuildModel();
     }
 

@@ -73,7 +73,7 @@ protected:
 TEST_F(MalNetwork, ReadsTheAddresses)
 {
     // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated function.
-    auto config = createUntouchedRecord<MAL_TcpIpConfig>();
+    auto config = createRecordFilledWith0x55<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     constexpr char NODE_ITSELF[] = "";
     EXPECT_EQ(listUnreadProperties(tcpIp(), {NODE_ITSELF, "IPv6Configuration"}), Names{})
@@ -89,7 +89,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
 
     // Without IPv6, the IPv6 members of the record are not changed, so they still contain 0x55.
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
-    config = createUntouchedRecord<MAL_TcpIpConfig>();
+    config = createRecordFilledWith0x55<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     EXPECT_EQ(config.Ipv6Available, 0);
     EXPECT_EQ(config.AutoAssign, 0);

@@ -48,7 +48,7 @@ TEST_F(MalTargets, ReadsTheIscsiFunctionAndItsStatisticsAndDisablesItsBootBios)
 {
     constexpr size_t DEVICE_ID = 2;  // the offset of the device ID in the PCI configuration space
     // Read the iSCSI function of the simulated adapter. `physical` is its tag.
-    auto all = createUntouchedRecord<MAL_IscsiPhysicalProperties>();
+    auto all = createRecordFilledWith0x55<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
     EXPECT_EQ(all.DefaultETO, 90);
@@ -90,7 +90,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &newName), RM_STATUS_OK);
 
     // Read all properties. Those that have not been written have the values of the simulated initiator.
-    auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
+    auto all = createRecordFilledWith0x55<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     // The call must have read all properties of the initiator's node, whose path is "", and of these nodes below it.
     EXPECT_EQ(listUnreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
@@ -341,7 +341,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 TEST_F(MalTargets, ReadsASessionAndALun)
 {
     // Read the session. All its properties must be read.
-    auto all = createUntouchedRecord<MAL_SessionProperties>();
+    auto all = createRecordFilledWith0x55<MAL_SessionProperties>();
     ASSERT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
     EXPECT_EQ(
         listUnreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",

@@ -87,10 +87,10 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     // By default, a module has settings for two destinations. Add the two others that the library reads.
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
-        module.copyDefaultValues("log-module");
+        module.copyDefaultValuesOfKind("log-module");
         module.set("ModuleString", std::string(40, 'm'));
         for (const char* addedMode : {"ExtFATMode2", "ExtFATMode3"})
-            module.findOrCreate(addedMode).mergeFrom(module.at("ExtFATMode1"));
+            module.findOrCreateNode(addedMode).copyPropertiesAndChildrenFrom(module.at("ExtFATMode1"));
     }
 
     // The record has space for 4 destinations, 64 modules, and names with 32 characters.

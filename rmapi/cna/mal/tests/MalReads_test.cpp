@@ -20,7 +20,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     constexpr size_t MAX_VERSION_LENGTH = 27;  // the member has 28 bytes, with the final zero
     service.at(OLDER_ADAPTER).setNumber("BandcoreOnDieTemperature", HIGH_BYTE | TEMPERATURE);
     service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
-    auto all = createUntouchedRecord<MAL_ControllerProperties>();
+    auto all = createRecordFilledWith0x55<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
 
     // Each property of the controller has been read, and no property has been read twice.
@@ -70,7 +70,7 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 
     // Without the service, all members have default values.
     setMalService(nullptr);
-    all = createUntouchedRecord<MAL_ControllerProperties>();
+    all = createRecordFilledWith0x55<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
     const std::pair<const char*, const char*> texts[] = {{"Manufacturer", all.Manufacturer},
                                                          {"PXEBIOSVersion", all.PXEBIOSVersion},
@@ -109,7 +109,7 @@ TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
 
 TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 {
-    auto all = createUntouchedRecord<MAL_NicPhysicalProperties>();
+    auto all = createRecordFilledWith0x55<MAL_NicPhysicalProperties>();
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
     // Each property of the function has been read.
@@ -166,7 +166,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 
     // Without the service, only MAL_GetNicPhysicalProperties() succeeds.
     setMalService(nullptr);
-    all = createUntouchedRecord<MAL_NicPhysicalProperties>();
+    all = createRecordFilledWith0x55<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
@@ -196,7 +196,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
             return service::CallResult(service::DONE,
                                        isSecondBlock ? "a1 a2" : hexText(tooLong.data(), tooLong.size(), " "));
         });
-    auto bytes = createUntouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
+    auto bytes = createRecordFilledWith0x55<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), RM_STATUS_OK);
 
     // Missing bytes keep their value (0x55), and bytes after the end of a block are ignored.
@@ -213,7 +213,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
 
 TEST_F(MalReads, ReadsThePropertiesAndTheStateOfAPort)
 {
-    auto all = createUntouchedRecord<MAL_PortProperties>();
+    auto all = createRecordFilledWith0x55<MAL_PortProperties>();
     ASSERT_EQ(MAL_GetPortPhysicalProperties(tag(SECOND_PORT), &all), RM_STATUS_OK);
     EXPECT_EQ(all.BeaconState, MAL_DISABLED);
     EXPECT_EQ(all.PortNumber, 1);
@@ -327,7 +327,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(formatMacAddress(list->entries[2].bytes), "06-bb-00-00-00-05");
 
     // No virtual function has this address.
-    auto function = createUntouchedRecord<MalVfProperties>();
+    auto function = createRecordFilledWith0x55<MalVfProperties>();
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), UNKNOWN_ADDRESS, &function),
               RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 

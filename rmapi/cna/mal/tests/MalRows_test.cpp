@@ -19,7 +19,7 @@ protected:
     // bytes of the field.
     StatusAndBytes read(Reader reader, const char* name, size_t byteCount)
     {
-        auto field = createUntouchedRecord<std::array<uint8_t, MAL_TEXT_SIZE>>();
+        auto field = createRecordFilledWith0x55<std::array<uint8_t, MAL_TEXT_SIZE>>();
         constexpr uint32_t COUNT = 1;
         const MAL_PropertyItem item = {name, field.data()};
         const RM_STATUS status = reader(tag(PORT), COUNT, &item);
@@ -223,7 +223,7 @@ TEST(MalTexts, ConvertsIpv6Addresses)
                                                          {"N/A", notAnAddress},
                                                          {"", notAnAddress}};
     for (auto [text, expected] : cases) {
-        auto bytes = createUntouchedRecord<std::array<uint8_t, 16>>();
+        auto bytes = createRecordFilledWith0x55<std::array<uint8_t, 16>>();
         char formatted[40];
         MAL_IPv6_StrToBin(text.data(), bytes.data());
         EXPECT_EQ(Ipv6AddressToString(bytes.data(), formatted), 39) << "the length of the text";

@@ -25,7 +25,7 @@ Contents readAdapterContents(const sim::Port& port)
         port.readBlob(name, content);
         contents[name] = {content.begin(), content.end()};
     }
-    contents["region/0"] = hexOf(sim::readFlashNames(port));
+    contents["region/0"] = hexOf(sim::readPortNamesFromFlash(port));
     const bool hasOnlyRegions = port->sliMode < 4;  // older adapters do not have the commands that are used below
     if (hasOnlyRegions)
         return contents;
@@ -65,9 +65,9 @@ protected:
     void writeInitialSettings()
     {
         simulatedAdapters().restoreInitialState();
-        sim::NvParameters flashNames = sim::readFlashNames(adapter);
+        sim::NvParameters flashNames = sim::readPortNamesFromFlash(adapter);
         flashNames.preferredId[0] = 0xA1;
-        sim::writeFlashNames(adapter, flashNames);
+        sim::writePortNamesToFlash(adapter, flashNames);
         sim::writeVolatileNames(adapter, VOLATILE);
         if (!GetParam().missingRegions.empty()) {
             // The adapter has no boot settings yet. The first write must create the missing regions.
@@ -100,7 +100,7 @@ protected:
         const Contents before = readAdapterContents(adapter);
         ASSERT_EQ(write.call(), RM_STATUS_OK);
         const Contents after = readAdapterContents(adapter);
-        EXPECT_NE(sim::readFlashNames(adapter).preferredId[0], VOLATILE.preferredId[0])
+        EXPECT_NE(sim::readPortNamesFromFlash(adapter).preferredId[0], VOLATILE.preferredId[0])
             << "the temporary D_ID must not be written to flash";
         ASSERT_NE(before, after) << "the write must change something";
 
@@ -151,7 +151,7 @@ private:
                 << piece << " has a wrong content after a write with the status " << status;
 
         // The port keeps its name, is in service, and is not busy.
-        EXPECT_EQ(hexOf(sim::readFlashNames(adapter).wwpn), hexOf(name));
+        EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(adapter).wwpn), hexOf(name));
         EXPECT_EQ(adapter->adapter, sim::AdapterState::Online);
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the write must release the semaphore of the port";
 

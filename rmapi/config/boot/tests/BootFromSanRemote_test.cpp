@@ -115,7 +115,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
         std::string order;
         RM_STATUS expectedStatus;
     } rows[] = {
-        {"the reply is 4 bytes too short", formatAcceptOrder(opcode, formatHex(shortPayload)),
+        {"the reply is 4 bytes too short", formatOrderToReplyWithPayload(opcode, formatHex(shortPayload)),
          RM_STATUS_ERROR_BAD_DATA},
         {"the agent refuses the request because the port is busy", "refuse " + opcode + PORT_IS_BUSY,
          RM_STATUS_ERROR_HBA_BUSY},
@@ -131,7 +131,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
 
     // A reply that is longer than the record is accepted. All bytes of this reply are 0x11.
     const std::string longPayload(9500, '\x11');
-    agent.sendOrder(formatAcceptOrder(opcode, formatHex(longPayload)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcode, formatHex(longPayload)));
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), RM_STATUS_OK);
     EXPECT_EQ(x86.BootDevices[7].Lun, 0x11111111u);
 }

@@ -81,7 +81,8 @@ protected:
                                       const Record& expected)
     {
         EXPECT_EQ(hexOf(read(get, port)), hexOf(expected));
-        return runInOtherProcess([&] { return startLocalAdapters() && hexOf(read(get, port)) == hexOf(expected); });
+        return runInOtherProcess(
+            [&] { return initializeLocalAdapters() && hexOf(read(get, port)) == hexOf(expected); });
     }
 };
 
@@ -111,7 +112,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 12;
     EXPECT_EQ(readRegion(port, X86_DEVICES_REGION),
               formatImage("45585442", SIGNATURE_SIZE + 6 * DEVICE_SIZE) + lastDevice);  // signature "EXTB"
-    EXPECT_EQ(sim::readFlashNames(port).hardAlpa, 0xE8);
+    EXPECT_EQ(sim::readPortNamesFromFlash(port).hardAlpa, 0xE8);
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsX86, port, x86)) << "a new process must read the same settings";
 
     // The write has also copied the common settings and the boot devices to the EFI settings.
@@ -351,7 +352,7 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
     };
 
     // The port uses volatile names with another loop address. But the boot settings contain the address in flash.
-    const int32_t loopAddressInFlash = sim::readFlashNames(port).hardAlpa;
+    const int32_t loopAddressInFlash = sim::readPortNamesFromFlash(port).hardAlpa;
     sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
     EXPECT_EQ(writeLoopAddress(loopAddressInFlash), RM_STATUS_OK);
@@ -568,7 +569,7 @@ TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
 
         // Region 0 keeps the names. Only the loop address and the D_ID after the names are filled with the byte 0x01.
-        EXPECT_EQ(hexOf(sim::readFlashNames(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
+        EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
     }
 }
 
@@ -577,7 +578,7 @@ TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegion
     // The flash contains no port names, and the debug mode requests that the regions are created again.
     constexpr int DEBUG_RECREATE_REGIONS = 0x1000;
     const sim::Port& port = this->port(PELLIX);
-    sim::writeFlashNames(port, {});
+    sim::writePortNamesToFlash(port, {});
     Options.debugMode = DEBUG_RECREATE_REGIONS;
 
     // A write without a record stores the defaults. The library also writes the name that the port uses to the flash.
@@ -585,7 +586,7 @@ TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegion
     testing::internal::CaptureStdout();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");
-    EXPECT_EQ(hexOf(sim::readFlashNames(port).wwpn), formatHex(wwpnOf(port)));
+    EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(port).wwpn), formatHex(wwpnOf(port)));
     EXPECT_EQ(countCommands(port, ERASE_SECTOR), 2u) << "regions 8 and 9 must be created again";
 }
 

@@ -47,7 +47,7 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
     constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS
     const sim::Program bootProgram = {.id = ID, .size = 0x1000, .description = "", .isDamaged = false};
     programs.list[programs.count++] = bootProgram;
-    startLocalAdapters();
+    initializeLocalAdapters();
 
     for (uint16_t family :
          {DRAXIL, PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, ZEVUDE, ZEVUDE_PLUS}) {

@@ -13,7 +13,7 @@
 #include "rmapi/config/driver/solaris/SolarisParams.h"
 
 // Parses a line such as "nodev-tmo=30;", or "trvxs0-nodev-tmo=60;" for instance 0 of the driver "trvxs".
-std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName)
+std::optional<SolarisEntry> parseSolarisConfigEntry(const std::string& line, const std::string& driverName)
 {
     // A line with ":frfc" binds a port to a target, and sets no parameter.
     const size_t sign = line.find('=');
@@ -64,15 +64,15 @@ RM_STATUS SolarisFile::read()
 // If the existing entry is global, a new global entry replaces it. If the existing entry is for an instance, it
 // remains, and an old global entry that comes later in the file also remains. Callers that change a global entry edit
 // the old line instead of appending a new one.
-static Lines mergeAppendedLines(const SolarisFile& file)
+static Lines mergeNewEntriesIntoOldLines(const SolarisFile& file)
 {
     Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
-        const auto entry = parseSolarisEntry(line, file.name);
+        const auto entry = parseSolarisConfigEntry(line, file.name);
         // Take the new entries for the same parameter out of `remaining`, so that they are inserted only once.
         Lines newGlobalEntries, newInstanceEntries;
         for (std::string& added : remaining) {
-            const auto other = parseSolarisEntry(added, file.name);
+            const auto other = parseSolarisConfigEntry(added, file.name);
             const bool isSameParam = entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0;
             if (!isSameParam)
                 continue;
@@ -99,8 +99,8 @@ static Lines mergeAppendedLines(const SolarisFile& file)
 RM_STATUS SolarisFile::write() const
 {
     std::string old;
-    const bool isWritten = readWholeFile(path(), old) && writeOptionFile(path() + std::string(".old"), old) &&
-                           replaceFile(path(), joinLines(mergeAppendedLines(*this)));
+    const bool isWritten = readWholeFile(path(), old) && writeDriverOptionsFile(path() + std::string(".old"), old) &&
+                           replaceFile(path(), joinLines(mergeNewEntriesIntoOldLines(*this)));
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
@@ -123,7 +123,7 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     file.lines.resize(lineCount + extraSlots);
     constexpr size_t NULL_CHARACTER = 1;
     uint32_t slots = 0;
-    char* block = createLineBlock(file.lines, NULL_CHARACTER, &slots, width, &status);
+    char* block = allocateBlockWithLines(file.lines, NULL_CHARACTER, &slots, width, &status);
     // The additional byte is not used. It only ensures that the size is not 0, for which calloc() may return null.
     *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
     if (!*marks) {
@@ -171,7 +171,7 @@ int isTargetModeParamEnabled(const char* driverName)
         // A line can contain several entries, and a comment at its end.
         std::istringstream entries(line.substr(0, line.find('#')));
         for (std::string text; std::getline(entries, text, ';');)
-            if (const auto entry = parseSolarisEntry(text, file.name);
+            if (const auto entry = parseSolarisConfigEntry(text, file.name);
                 entry && entry->name == "target-mode" && entry->value.value_or(0) != 0)
                 return 1;
     }

@@ -21,7 +21,7 @@ struct SolarisEntry {
 };
 // Parses one line of a configuration file. Returns no value if the line does not set a parameter, for example if it is
 // a comment.
-std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName);
+std::optional<SolarisEntry> parseSolarisConfigEntry(const std::string& line, const std::string& driverName);
 
 struct SolarisFile {
     uint32_t driverType;

@@ -41,7 +41,7 @@ static std::optional<Driver> readDriverTypeAndName(int board)
 {
     constexpr uint8_t INITIATOR_DRIVER = 20, TARGET_DRIVER = 22;
     KdlDrvInfo info;
-    if (readDriverRecord(board, info) != KDL_OK)
+    if (readDriverAndPortInfo(board, info) != KDL_OK)
         return std::nullopt;
     if (info.driverType != INITIATOR_DRIVER && info.driverType != TARGET_DRIVER)
         return Driver{board, SOLARIS_FRFC, "frfc"};
@@ -49,7 +49,7 @@ static std::optional<Driver> readDriverTypeAndName(int board)
                   std::string(fieldText(info.driverName))};
 }
 
-static RM_STATUS findDriverOfPort(const HBA_NAME& port, Driver& driver)
+static RM_STATUS readDriverTypeAndNameOfPort(const HBA_NAME& port, Driver& driver)
 {
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -92,10 +92,10 @@ RM_STATUS Files::write() const
 
 // Calls `visit(line, entry)` for each line that sets the parameter `name`. If a line contains several entries, `entry`
 // is the first one, and the others are ignored.
-static void forEachEntry(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
+static void forEachLineThatSetsParam(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
 {
     for (std::string& line : file.lines)
-        if (const auto entry = parseSolarisEntry(line, driver.name); entry && entry->name == name)
+        if (const auto entry = parseSolarisConfigEntry(line, driver.name); entry && entry->name == name)
             visit(line, *entry);
 }
 
@@ -105,7 +105,7 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
 static RM_STATUS listSolarisParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return listConvertedParams(port, count, [kind](RM_DriverParam& param) {
+    return convertAndFilterDriverParams(port, count, [kind](RM_DriverParam& param) {
         // The index is the number with which the driver says when a change takes effect. On Solaris, the numbers 2 and
         // 3 have the same meaning.
         constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
@@ -124,10 +124,10 @@ RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 }
 
 // Copies the values of the file's global entries to the first `count` records of gDriverParamsBuf1.
-static void copyGlobalEntriesToParamList(SolarisFile& file, const Driver& driver, uint32_t count)
+static void copyGlobalParamValuesToList(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
-        forEachEntry(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
+        forEachLineThatSetsParam(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
             if (entry.instance.empty() && entry.value)
                 param.current = *entry.value;
         });
@@ -140,7 +140,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     Driver driver;
     if (const RM_STATUS failed = listSolarisParams(port, PARAM_GLOBAL, count))
         return failed;
-    if (const RM_STATUS failed = findDriverOfPort(port, driver))
+    if (const RM_STATUS failed = readDriverTypeAndNameOfPort(port, driver))
         return failed;
     Files files(driver);
     // If the primary file cannot be read, the call succeeds with the default values, and the legacy file is not read.
@@ -150,10 +150,10 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     if (files.legacy) {
         if (const RM_STATUS failed = files.legacy->read())
             return failed;
-        copyGlobalEntriesToParamList(*files.legacy, driver, *count);
+        copyGlobalParamValuesToList(*files.legacy, driver, *count);
     }
     // The values in the primary file have priority, so they are copied last.
-    copyGlobalEntriesToParamList(files.primary, driver, *count);
+    copyGlobalParamValuesToList(files.primary, driver, *count);
     return RM_STATUS_OK;
 }
 
@@ -163,7 +163,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = parseParamRequest(board, port, request, param))
+    if (const RM_STATUS failed = parseRequestAndFindParam(board, port, request, param))
         return failed;
     if (param.record.activation == DRIVER_CLASS_AFTER_REBOOT)
         return RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
@@ -179,7 +179,7 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
     if (!(flags & SET_PARAM_GLOBAL))
         return setParamOnBoard(BOARD_OF_PORT, port, request);
     Driver driver;
-    if (const RM_STATUS failed = findDriverOfPort(port, driver))
+    if (const RM_STATUS failed = readDriverTypeAndNameOfPort(port, driver))
         return failed;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
         const std::optional<Driver> other = board == driver.board ? driver : readDriverTypeAndName(board);
@@ -202,7 +202,7 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 
 // Returns the part of a line that follows the name of the parameter, for example "=30;\n". A decimal number above
 // 0x7FFFFFFF is written as a negative number, for example 0xFFFFFFFF as -1.
-static std::string formatValueAfterName(uint32_t value, bool useHex)
+static std::string formatEqualsSignAndValue(uint32_t value, bool useHex)
 {
     char text[16];
     snprintf(text, sizeof text, useHex ? "=0x%x;\n" : "=%d;\n", value);
@@ -211,7 +211,7 @@ static std::string formatValueAfterName(uint32_t value, bool useHex)
 
 // A line can contain several entries. Returns the text after the first entry if it contains another entry, and
 // otherwise an empty text. This text must remain in the file when the first entry is changed or removed.
-static std::string findFurtherEntries(const std::string& line)
+static std::string getTextAfterFirstParam(const std::string& line)
 {
     const size_t next = line.find_first_not_of("; \t", line.find(';'));
     const std::string textAfterEntry = next == std::string::npos ? "" : line.substr(next);
@@ -221,15 +221,15 @@ static std::string findFurtherEntries(const std::string& line)
 }
 
 // Changes the value of the first entry in a line. Other entries in the same line remain.
-static void setFirstEntryOfLine(std::string& line, uint32_t value, bool useHex)
+static void setValueOfFirstParamInLine(std::string& line, uint32_t value, bool useHex)
 {
-    line = line.substr(0, line.find('=')) + formatValueAfterName(value, useHex) + findFurtherEntries(line);
+    line = line.substr(0, line.find('=')) + formatEqualsSignAndValue(value, useHex) + getTextAfterFirstParam(line);
 }
 
 // Removes the first entry in a line. Other entries in the same line remain.
-static void removeFirstEntryOfLine(std::string& line)
+static void removeFirstParamFromLine(std::string& line)
 {
-    line = findFurtherEntries(line);
+    line = getTextAfterFirstParam(line);
 }
 
 // Reads the driver's configuration files, calls `edit(files, driver)`, and writes the files. Holds DRIVER_CONF_LOCK, so
@@ -237,7 +237,7 @@ static void removeFirstEntryOfLine(std::string& line)
 static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 {
     Driver driver;
-    if (const RM_STATUS failed = findDriverOfPort(port, driver))
+    if (const RM_STATUS failed = readDriverTypeAndNameOfPort(port, driver))
         return failed;
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
@@ -253,7 +253,7 @@ static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 // limits of the parameter.
 static RM_STATUS parseRequestAndCheckRange(HBA_NAME port, const char* request, RequestedParam& param)
 {
-    const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param);
+    const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
@@ -278,15 +278,15 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
                                           std::optional<uint32_t> value, bool useHex)
 {
     bool hasGlobalEntry = false;
-    forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
+    forEachLineThatSetsParam(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
         const bool isGlobal = entry.instance.empty();
         const bool isFirstGlobalEntry = isGlobal && !hasGlobalEntry;
         if (isGlobal)
             hasGlobalEntry = true;
         if (isFirstGlobalEntry && value)
-            setFirstEntryOfLine(line, *value, useHex);
+            setValueOfFirstParamInLine(line, *value, useHex);
         else
-            removeFirstEntryOfLine(line);
+            removeFirstParamFromLine(line);
     });
     return hasGlobalEntry;
 }
@@ -307,7 +307,7 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         if (files.legacy) {
             // If the legacy file contains no entry for this parameter, the file is not written.
             const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
-            forEachEntry(*files.legacy, driver, name, markAsChanged);
+            forEachLineThatSetsParam(*files.legacy, driver, name, markAsChanged);
             setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
         }
         // If there are two files, a default value is not stored: the entry is removed instead.
@@ -315,28 +315,28 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
         constexpr bool AS_DECIMAL = false;  // new entries are always decimal, even if the request is hexadecimal
         if (!hasEntry && value)
-            files.primary.appended.push_back(name + formatValueAfterName(*value, AS_DECIMAL));
+            files.primary.appended.push_back(name + formatEqualsSignAndValue(*value, AS_DECIMAL));
     });
 }
 
 // Sets the value for one instance of the driver. If this is the same as the global value, removes the entry
 // for the instance.
-static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
-                             const RequestedParam& param)
+static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, const std::string& instance,
+                                      const RequestedParam& param)
 {
     // Find the line with the global entry, and the line with the entry for the instance.
     std::string *globalLine = nullptr, *instanceLine = nullptr;
     uint32_t globalValue = param.record.defaultValue;
-    forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
+    forEachLineThatSetsParam(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         if (!entry.instance.empty() && entry.instance != instance)
             return;
         const bool isGlobal = entry.instance.empty();
         std::string*& foundLine = isGlobal ? globalLine : instanceLine;
         // If the file contains the same entry twice, the value would not be clear. So only the first one remains, also
-        // of global entries. forEachEntry() always passes the first entry of a line.
+        // of global entries. forEachLineThatSetsParam() always passes the first entry of a line.
         const bool isDuplicate = foundLine != nullptr;
         if (isDuplicate)
-            return removeFirstEntryOfLine(line);
+            return removeFirstParamFromLine(line);
         foundLine = &line;
         if (isGlobal)
             globalValue = entry.value.value_or(globalValue);
@@ -345,11 +345,11 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
     // The instance needs an entry only if its value differs from the global value.
     const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
-        removeFirstEntryOfLine(*instanceLine);
+        removeFirstParamFromLine(*instanceLine);
     else if (instanceLine)
-        setFirstEntryOfLine(*instanceLine, param.value, useHex);
+        setValueOfFirstParamInLine(*instanceLine, param.value, useHex);
     else if (param.value != globalValue)
-        file.appended.push_back(instance + '-' + param.record.name + formatValueAfterName(param.value, useHex));
+        file.appended.push_back(instance + '-' + param.record.name + formatEqualsSignAndValue(param.value, useHex));
 }
 
 // Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the entry for the port's instance of
@@ -365,13 +365,14 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
         // The new entry is stored in the primary file. So remove the old entry for this instance from the legacy file.
         if (files.legacy)
-            forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
-                if (entry.instance != instance)
-                    return;
-                removeFirstEntryOfLine(line);
-                files.hasLegacyChanged = true;
-            });
-        setInstanceEntry(files.primary, driver, instance, param);
+            forEachLineThatSetsParam(*files.legacy, driver, param.record.name,
+                                     [&](std::string& line, const SolarisEntry& entry) {
+                                         if (entry.instance != instance)
+                                             return;
+                                         removeFirstParamFromLine(line);
+                                         files.hasLegacyChanged = true;
+                                     });
+        setValueForDriverInstance(files.primary, driver, instance, param);
     });
 }
 

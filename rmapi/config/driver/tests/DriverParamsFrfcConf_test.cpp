@@ -52,7 +52,8 @@ protected:
     // Adds 1 to an option in the file.
     static void incrementOption(const std::string& name)
     {
-        // changeFrfcConf() calls this function for each option. The result says whether this is the option to change.
+        // changeDriverConfigFile() calls this function for each option. The result says whether this is the option to
+        // change.
         const auto increment = [&](const std::string& option, std::string& line) {
             if (option != name)
                 return false;
@@ -60,7 +61,7 @@ protected:
             line = "int " + name + " = " + std::to_string(value + 1) + ";\n";
             return true;
         };
-        EXPECT_EQ(changeFrfcConf(increment), RM_STATUS_OK);
+        EXPECT_EQ(changeDriverConfigFile(increment), RM_STATUS_OK);
     }
 };
 

@@ -10,7 +10,7 @@
 
 static void readTrunkInfo(benchmark::State& state)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
     // sent.
     sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});

@@ -102,9 +102,9 @@ protected:
         const std::string requestMark = "000000c9", status = "00000000";
         // Agents send the size of a record in big-endian order, but the number of lanes in little-endian order.
         const uint32_t bigEndianSize = __builtin_bswap32(recordSize);
-        agent.sendOrder(formatAcceptOrder(opcodes::TRUNK_TRANSCEIVERS,
-                                          requestMark + status + hexText(&bigEndianSize, 4) + hexText(&laneCount, 4) +
-                                              formatHex(std::string(dataSize, '\x11'))));
+        agent.sendOrder(formatOrderToReplyWithPayload(
+            opcodes::TRUNK_TRANSCEIVERS, requestMark + status + hexText(&bigEndianSize, 4) + hexText(&laneCount, 4) +
+                                             formatHex(std::string(dataSize, '\x11'))));
     }
 
     // A port of the simulated second host, on an adapter of the model KZ35002
@@ -390,8 +390,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
     // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
     // In both cases, the library reports the link numbers 0 to 3 for each port.
     //
-    // These replies begin with the longer header of revision 3, which formatAcceptOrder() does not support. After the
-    // header follow two words and the information. All parts are in hexadecimal digits.
+    // These replies begin with the longer header of revision 3, which formatOrderToReplyWithPayload() does not support.
+    // After the header follow two words and the information. All parts are in hexadecimal digits.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));

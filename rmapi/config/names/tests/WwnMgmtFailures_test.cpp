@@ -22,7 +22,7 @@ protected:
     void writeNames(bool hasVolatileNames)
     {
         std::filesystem::remove(dataFile());
-        sim::writeFlashNames(adapter, NON_VOLATILE);
+        sim::writePortNamesToFlash(adapter, NON_VOLATILE);
         sim::writeVolatileNames(adapter, hasVolatileNames ? VOLATILE : sim::NvParameters{});
     }
     void writeNamesAndReloadDriver(bool hasVolatileNames)
@@ -57,7 +57,7 @@ protected:
     void testWithEachCommandFailing(const Change& change)
     {
         writeNamesAndReloadDriver(change.hasVolatileNames);
-        startLocalAdapters();
+        initializeLocalAdapters();
         sim::AdapterCalls commands(createFault);
         sim::testWithEachCallFailing({
             .prepare = [&] { writeNames(change.hasVolatileNames); },
@@ -236,10 +236,10 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
 
     // A firmware download has begun to replace a part of the firmware, and has not finished.
     writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
-    startLocalAdapters();
+    initializeLocalAdapters();
     {
         const AdapterLock lock(adapter->board);
-        beginPart(adapter->board, PART_KERNEL);
+        beginReplacingFirmwarePart(adapter->board, PART_KERNEL);
     }
 
     // Each of these changes sets or clears volatile names. So all of them are refused.
@@ -345,7 +345,7 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         writeNamesAndReloadDriver(WITHOUT_VOLATILE_NAMES);
-        startLocalAdapters();
+        initializeLocalAdapters();
 
         const ProcessSignal namesAreChanged, changeIsUndone;
         ChildProcess firstProcess([&] {
@@ -390,7 +390,7 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
 {
     // This process holds the lock that every change of the data file needs. So a change by a second process must fail.
-    startLocalAdapters();
+    initializeLocalAdapters();
     const RootLock lockOfThisProcess("settings", std::chrono::seconds(0));
     ASSERT_TRUE(lockOfThisProcess);
     runInForkedProcess([&] {

@@ -23,7 +23,7 @@ protected:
     void testWithEachCommandKilled(const Case& row)
     {
         SCOPED_TRACE(row.title);
-        sim::testWithEachCallKilled({
+        sim::testWithProcessKilledAtEachCall({
             .prepare = [&] { prepareAdapter(row); },
             .operation = [&] { return row.change().first; },
             .check = [&](const sim::Outcome&) { checkNamesAfterKill(row); },
@@ -40,7 +40,7 @@ private:
     void prepareAdapter(const Case& row)
     {
         simulatedAdapters().restoreInitialState();
-        sim::writeFlashNames(adapter, NON_VOLATILE);
+        sim::writePortNamesToFlash(adapter, NON_VOLATILE);
         if (row.hasVolatileNames)
             sim::writeVolatileNames(adapter, VOLATILE);
         sim::reloadDriver();

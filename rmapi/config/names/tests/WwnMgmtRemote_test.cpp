@@ -105,7 +105,7 @@ TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
         RM_STATUS expectedStatus;
     } rows[] = {
         {"the reply ends after the WWPN",
-         formatAcceptOrder(opcode, "000000c9 00000004 1000000000000001"),  // mark, details, WWPN
+         formatOrderToReplyWithPayload(opcode, "000000c9 00000004 1000000000000001"),  // mark, details, WWPN
          RM_STATUS_ERROR_BAD_DATA},
         {"a refusal with a reason that is not vendor-specific: the other fields have no meaning",
          "refuse " + opcode + " 9 59 0 108 7",  // reason, explanation, vendor code; details at byte 108

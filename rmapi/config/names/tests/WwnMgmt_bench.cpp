@@ -24,7 +24,7 @@ static bool readAndDropNames(const HBA_NAME& port, uint32_t kind)
 // Measures how long a new process needs to read the names of the last port, after it has called `before`.
 static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (*before)())
 {
-    const int portCount = startLocalAdapters();
+    const int portCount = initializeLocalAdapters();
     const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
     // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
     // sent.

@@ -124,7 +124,7 @@ TEST_F(PortNames, ReadsPortAgainAfterFailure)
 TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
 {
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
-    sim::writeFlashNames(firstPort, nonVolatile);
+    sim::writePortNamesToFlash(firstPort, nonVolatile);
 
     // In an outage, four commands fail in succession: the library reads the names once, and then tries three times to
     // find out why this has failed. In each round, the outage begins one read of the flash later.
@@ -200,7 +200,7 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 {
     // Give the first port non-volatile names that differ from its factory names. The process that tests the changes
     // starts later, so that it reads these names.
-    sim::writeFlashNames(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
+    sim::writePortNamesToFlash(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
     sim::reboot(POWER_OFF);
 
     constexpr uint32_t UNKNOWN_KIND = 2;
@@ -272,7 +272,7 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
 {
     const ProcessSignal allNamesAreRead, firstPortIsChanged;
-    startLocalAdapters();
+    initializeLocalAdapters();
     ChildProcess otherProcess([&] {
         allNamesAreRead.wait();
         EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
@@ -305,7 +305,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
 {
     // Count the calls that each process makes to read the second port, before it can change names.
     const char* const readFlash = "KDL_IssueDumpMBox";
-    startLocalAdapters();
+    initializeLocalAdapters();
     sim::resetCallCounts();
     runInForkedProcess([&] { readNames(secondPort, WWN_READ_CURRENT); });
     const uint32_t callsForReading = sim::callCount(secondPort->board, readFlash);
@@ -327,7 +327,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
 }
 
 // An SLI-3 adapter must not get the same names in flash and as volatile names (see
-// CRizWWN::areForbiddenAsVolatileNames). This also holds if two processes set these names at the same time: one process
+// CRizWWN::areForbiddenAsVolatileWwns). This also holds if two processes set these names at the same time: one process
 // in flash, and the other as volatile names.
 TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 {
@@ -335,7 +335,7 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     const sim::Port& sli3Port = port(PELLIX);
 
     // Count the commands that each process sends to read the port, before it can change names.
-    startLocalAdapters();
+    initializeLocalAdapters();
     sim::resetCallCounts();
     runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
@@ -377,7 +377,7 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
     //
     // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
     // Another port can then have these names.
-    startLocalAdapters();
+    initializeLocalAdapters();
     sim::injectFault({.board = firstPort->board, .command = WRITE_NON_VOLATILE, .kill = sim::Kill::BeforeCall});
     ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE); });
     EXPECT_FALSE(killedProcess.waitForSuccess());
@@ -426,7 +426,7 @@ TEST_F(PortNames, FindsNewNamesInFlashDespiteVolatileNames)
 
 TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
 {
-    startLocalAdapters();
+    initializeLocalAdapters();
     runInForkedProcess([&] {
         // The first port has new names in flash, and other names as volatile names.
         EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
@@ -538,7 +538,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
         SCOPED_TRACE(row.title);
         simulatedAdapters().restoreInitialState();
         std::filesystem::remove(dataFile());
-        startLocalAdapters();
+        initializeLocalAdapters();
 
         // requestChange() starts the caller's change, and does not wait for the result. When the new names are pending,
         // the other process does its action. Then the caller reads the result of its change.
@@ -599,7 +599,7 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
         return result;
     };
 
-    startLocalAdapters();
+    initializeLocalAdapters();
     const ProcessSignal toFirst, toSecond;
     ChildProcess firstProcess(
         [&] { EXPECT_EQ(changeNamesByTurns(NEW_NAMES, toFirst, toSecond), NON_VOLATILE_PENDING); });

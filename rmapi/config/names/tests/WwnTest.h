@@ -79,10 +79,10 @@ protected:
     template <typename Steps>
     static void runInNewProcess(Steps steps)
     {
-        startLocalAdapters();
+        initializeLocalAdapters();
         runInForkedProcess(steps);
     }
-    // Like runInNewProcess(), but the caller has already called startLocalAdapters().
+    // Like runInNewProcess(), but the caller has already called initializeLocalAdapters().
     template <typename Steps>
     static void runInForkedProcess(Steps steps)
     {
@@ -152,7 +152,7 @@ protected:
     static WwnPair getFlashNames(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return convertNames(sim::readFlashNames(port));
+        return convertNames(sim::readPortNamesFromFlash(port));
     }
     static WwnPair getNamesAfterReboot(const sim::Port& port)
     {

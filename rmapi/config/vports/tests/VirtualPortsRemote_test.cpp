@@ -73,9 +73,10 @@ std::string createReplyOrder(const ListReply& reply)
         return number ? hexText(bytes, sizeof bytes) : "";
     };
     const std::string twoUnusedWords = "0000000000000000";
-    return formatAcceptOrder(opcodes::VIRTUAL_MACHINES, twoUnusedWords + format(reply.count) +
-                                                            formatHex(std::string(reply.entries * ENTRY_SIZE, 'w')) +
-                                                            format(reply.firstIndex));
+    return formatOrderToReplyWithPayload(opcodes::VIRTUAL_MACHINES,
+                                         twoUnusedWords + format(reply.count) +
+                                             formatHex(std::string(reply.entries * ENTRY_SIZE, 'w')) +
+                                             format(reply.firstIndex));
 }
 
 }  // namespace
@@ -173,7 +174,7 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
         // request needs no data.
         agent.replyNormally();
         const std::string twoUnusedWords = "00000000 00000000", incompleteData = "77777777 77";
-        agent.sendOrder(formatAcceptOrder(request.opcode, twoUnusedWords + incompleteData));
+        agent.sendOrder(formatOrderToReplyWithPayload(request.opcode, twoUnusedWords + incompleteData));
         EXPECT_EQ(request.call(FC_PORT), request.needsData ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK);
         EXPECT_EQ(record.wwpn, virtualWwpn(7)) << "a failure must not change the record";
     }
@@ -365,7 +366,7 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     // library must replace the last character by a zero.
     constexpr size_t RECORD_OFFSET = 8;
     const std::string payload(RECORD_OFFSET + sizeof(RM_VM_INFO), 'w');
-    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE, formatHex(payload)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_MACHINE, formatHex(payload)));
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
     EXPECT_EQ(wcslen(info.host.texts[0]), 63u);
     EXPECT_EQ(wcslen(info.name), 63u);

@@ -240,7 +240,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
                               .call = "GetVPDInfo",
                               .times = sim::ALL_CALLS,
                               .result = KDL_FAILED});
-        startLocalAdapters();  // reads the serial number again
+        initializeLocalAdapters();  // reads the serial number again
 
         // A new dump replaces the old dump of this adapter. The names of the old files end with "_1.txt".
         clearDumps();
@@ -280,7 +280,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
         DumpFileSet files(OTHER_NEWER_ADAPTER);
         ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
         fputs("image", files.image);
-        EXPECT_EQ(files.saveImage(), RM_STATUS_OK);
+        EXPECT_EQ(files.flushImageToDisk(), RM_STATUS_OK);
     }
     EXPECT_EQ(listDumpFiles(".txt").size(), 2u);
     EXPECT_THAT(listDumpFiles().back(), testing::MatchesRegex(".+_S1_[0-9]{6}-[0-9]{6}\\.txt"));

@@ -151,7 +151,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
         const auto prepareAdapter = [&] {
             reset();
             if (isPellix)  // such an adapter is already offline after a fault
-                sim::requestAdapterState(adapter, sim::AdapterState::Offline);
+                sim::setAdapterState(adapter, sim::AdapterState::Offline);
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
             // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
@@ -368,11 +368,11 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 
     // The process is exiting, and the driver reports that a dump is due. The library still saves the dump, but no
     // longer calls the callback of the client.
-    UncutWork::forbidNewWork();  // as the library does when the process exits
+    UncutWork::forbidNewUninterruptibleWork();  // as the library does when the process exits
     sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.receiveTexts(), "");
     EXPECT_EQ(listExtensions(), ".bin.txt");
-    UncutWork::allowNewWork();
+    UncutWork::allowNewUninterruptibleWork();
 }
 
 TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
@@ -381,13 +381,13 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
     DumpFileSet files(NEWER_ADAPTER);
     ASSERT_EQ(files.create("S1", NOT_TEXT_ONLY), RM_STATUS_OK);
 
-    // From now on, each write to the text file fails, as on a full disk. The image can be written, but saveImage() also
-    // reports a failure of the text.
+    // From now on, each write to the text file fails, as on a full disk. The image can be written, but
+    // flushImageToDisk() also reports a failure of the text.
     const Descriptor fullDevice(open("/dev/full", O_WRONLY));
     ASSERT_GE(dup2(fullDevice.get(), fileno(files.text)), 0);
     EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(files.text, "information"), RM_STATUS_ERROR_WRITING_FILE);
     fputs("image", files.image);
-    EXPECT_EQ(files.saveImage(), RM_STATUS_ERROR_WRITING_FILE);
+    EXPECT_EQ(files.flushImageToDisk(), RM_STATUS_ERROR_WRITING_FILE);
 
     EXPECT_EQ(files.finish(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(listExtensions(), "") << "both files must be removed";

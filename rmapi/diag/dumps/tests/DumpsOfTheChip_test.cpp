@@ -44,7 +44,7 @@ TEST_F(KilledDump, LeavesFcoeChipInService)
     // Repeats a dump that the driver has requested, and kills its process before or after each call that can change the
     // adapter. The check runs in the next process.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
-    sim::testWithEachCallKilled({
+    sim::testWithProcessKilledAtEachCall({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
         .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::getFcoeChip(adapter).isInMaintenance); },
     });

@@ -42,9 +42,9 @@ protected:
     // continue with the next one.
     LinkMonitorTest()
     {
-        service::Node& dead = service.root().findOrCreate("Bandcore0");
+        service::Node& dead = service.root().findOrCreateNode("Bandcore0");
         dead.set("ControllerStatus", "Dead");
-        dead.findOrCreate("NICPhysicalHBA0");
+        dead.findOrCreateNode("NICPhysicalHBA0");
     }
 
     static constexpr int MONITOR_NOT_STOPPED = 0;  // returned by unSubscribeForEvent()

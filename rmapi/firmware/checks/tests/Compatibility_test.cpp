@@ -14,14 +14,14 @@
 namespace {
 
 using enum sim::ProgramType;
-using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages,
-    sim::image::createDwcImageForFlashWithoutAreas, sim::image::createFwcImage;
+using sim::image::createCompleteFirmwareFile, sim::image::createAwcImage, sim::image::createBootCodeImage,
+    sim::image::joinImages, sim::image::createDwcImageForFlashWithoutAreas, sim::image::createLoaderImage;
 
 const std::string VERSION = "3.21a5";
 
 // Each program and each image contains an id, which says for which adapters it was built. The id is the second argument
-// of createPrgFile(), and the first argument of createDwcFile(), createAwcImage(), createBwcImage() and
-// createFwcImage().
+// of createPrgFile(), and the first argument of createDwcFile(), createAwcImage(), createBootCodeImage() and
+// createLoaderImage().
 
 // Returns a .prg file, which contains one program.
 std::string createPrgFile(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
@@ -148,8 +148,9 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
 
     // A boot image (type 3) must be in the list, even for an adapter of an OEM. A kernel (type FF) can be in the list,
     // or have the id of the family.
-    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(PELLIX_BOOT, VERSION, PELLIX)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, VERSION, PELLIX)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBootCodeImage(PELLIX_BOOT, VERSION, PELLIX)),
+              WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBootCodeImage(0x55, VERSION, PELLIX)), OK);
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, VERSION)), OK);
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(PELLIX_FIRMWARE, VERSION)), OK);
 
@@ -159,7 +160,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
               WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, VERSION, 1)), WRONG_ADAPTER)
+    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createLoaderImage(0x30, VERSION, 1)), WRONG_ADAPTER)
         << "this family has no loader";
 
     // The family 0xFD00 accepts kernels with any id from 0xC0 to 0xCF, but adapters of an OEM accept only 0xC0. The
@@ -174,11 +175,12 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
 
     // ---- In a chain of images (.all), each image and the checksum of the file are checked. A wrong checksum has the
     // same status here as a file for another adapter.
-    const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
+    const std::string chain = createCompleteFirmwareFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(checkFile({PELLIX}, "a.all", chain), OK);
-    EXPECT_EQ(checkFile({PELLIX}, "a.all",
-                        joinImages({createAwcImage(PELLIX_FIRMWARE, VERSION), createBwcImage(0x55, VERSION, PELLIX)})),
-              WRONG_ADAPTER);
+    EXPECT_EQ(
+        checkFile({PELLIX}, "a.all",
+                  joinImages({createAwcImage(PELLIX_FIRMWARE, VERSION), createBootCodeImage(0x55, VERSION, PELLIX)})),
+        WRONG_ADAPTER);
     constexpr size_t WORD_OF_KERNEL = 1000;  // offset of any word in the first image
     EXPECT_EQ(checkFile({PELLIX}, "a.all", replaceWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
 
@@ -218,7 +220,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
     // argument of createPrgFile() is the number of the key that the signed program needs. Without this argument, the
     // program is not signed.
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createCompleteFirmwareFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72, 0)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
@@ -240,9 +242,9 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, VERSION, 1)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, VERSION, 1)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, VERSION)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x31, VERSION, 1)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createLoaderImage(0x30, VERSION, 1)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createLoaderImage(0x30, VERSION)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createLoaderImage(0x31, VERSION, 1)), WRONG_ADAPTER);
 
     // Each program of an image must be signed. Early firmware (2.0) is refused, because it is too large for the flash.
     const sim::image::Program signedOverlay{.type = Sli2, .id = 0x73, .version = VERSION, .key = 1};
@@ -287,7 +289,7 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
     EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, FC00_TYPE));
 
     // A .all file contains several images. The last image, which is the boot code, determines the description.
-    EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {VERSION, VERSION})),
+    EXPECT_EQ(readSra(PELLIX, "a.all", createCompleteFirmwareFile(PELLIX, {VERSION, VERSION})),
               createSra(NO_PROGRAM, BWC_IMAGE, PELLIX_TYPE));
 }
 
@@ -365,7 +367,7 @@ TEST(Compatibility, FindsBootCodeInAFile)
     constexpr uint8_t BOOT_ID = 0x79, FIRMWARE_ID = 0x78;  // ids of programs for the family PELLIX
 
     // A chain of images is only examined if its name contains ".all".
-    const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
+    const std::string chain = createCompleteFirmwareFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(examineFile("a.all", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.all.bak", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.All", chain), NO_IMAGE_OR_BOOT_CODE);
@@ -378,7 +380,7 @@ TEST(Compatibility, FindsBootCodeInAFile)
 
     // Only a boot BIOS program counts as boot code, and not a boot image.
     const std::string withBootImage =
-        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBwcImage(BOOT_ID, VERSION, PELLIX)});
+        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBootCodeImage(BOOT_ID, VERSION, PELLIX)});
     EXPECT_EQ(examineFile("a.all", withBootImage),
               (Examination{.result = RM_STATUS_OK, .isImage = 1, .hasBootCode = 0}));
 

@@ -55,7 +55,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     gTransactionId = TRANSACTION_ID;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + TEXT_OFFSET + TEXT_WIDTH, REPLY_CAPACITY);
     exchange.writePortAndHost(agent.host(), PORT, PARAMETER);
-    exchange.writePayloadFrom(TEXT_OFFSET).text("end", TEXT_WIDTH);
+    exchange.writePayloadAt(TEXT_OFFSET).text("end", TEXT_WIDTH);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
 
     // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
@@ -240,7 +240,7 @@ TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
         const std::string unchanged(DATA_SIZE, '-');
         std::string buffer = unchanged;
         uint32_t size = row.bufferSize;
-        EXPECT_EQ(exchange.copyData(CT_GS3_REPLY_DATA, buffer.data(), &size), row.status);
+        EXPECT_EQ(exchange.copyReplyData(CT_GS3_REPLY_DATA, buffer.data(), &size), row.status);
         EXPECT_EQ(size, row.size);
         EXPECT_EQ(buffer, row.status == RM_STATUS_OK ? parseHex(data) : unchanged);
     }
@@ -281,7 +281,7 @@ TEST_F(CtRequest, IsNotSentIfAFieldDoesNotFit)
     // The payload has 24 bytes. The name has 8 bytes, and begins 4 bytes before the end of the payload.
     constexpr uint32_t PAYLOAD_SIZE = 24;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + PAYLOAD_SIZE, REPLY_CAPACITY);
-    exchange.writePayloadFrom(PAYLOAD_SIZE - 4).raw(PORT);
+    exchange.writePayloadAt(PAYLOAD_SIZE - 4).raw(PORT);
     EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }

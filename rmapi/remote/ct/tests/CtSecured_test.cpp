@@ -52,7 +52,7 @@ protected:
     RM_STATUS sendEcho() const
     {
         CtExchange exchange(parseOpcode(opcodes::ECHO), HEADER_SIZE + ECHO_PAYLOAD_SIZE, CT_REPLY_SIZE);
-        exchange.writePayloadFrom(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
+        exchange.writePayloadAt(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
         if (RM_STATUS status = exchange.issue(agent.host(), PORT))
             return status;
         EXPECT_EQ(exchange.readReplyFrom(HEADER_SIZE + ECHO_PATTERN_OFFSET).u32be(), ~ECHO_PATTERN);
@@ -182,7 +182,7 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
     constexpr uint32_t REPLY_CAPACITY = 248;
     CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);
     exchange.writePortAndHost(agent.host(), PORT);
-    exchange.writePayloadFrom(VALUE_OFFSET).u32be(0x01020304);
+    exchange.writePayloadAt(VALUE_OFFSET).u32be(0x01020304);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(exchange.getStatusFromStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
@@ -320,7 +320,7 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                 constexpr uint32_t REQUEST_SIZE = 2000;  // sufficient for the header and the passwords
                 constexpr uint32_t AFTER_MARK = 4;       // offset after the word with which each payload begins
                 CtExchange exchange(parseOpcode(opcode), REQUEST_SIZE, CT_REPLY_SIZE);
-                exchange.writePayloadFrom(AFTER_MARK).bytes(passwords.data(), passwords.size());
+                exchange.writePayloadAt(AFTER_MARK).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
             // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of

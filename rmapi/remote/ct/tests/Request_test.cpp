@@ -23,7 +23,7 @@ constexpr char TEST_COMMAND[] = "7f0";  // in orders for the agent
 constexpr uint16_t OPCODE = 0x7F0;      // in requests
 // This rule returns the vendor byte of the reply as the status of the request. If the agent has rejected the request
 // and the vendor byte contains no error code, the rule returns RM_STATUS_ERROR.
-constexpr RequestStyle STYLE = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>};
+constexpr RequestStyle STYLE = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>};
 constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
 constexpr uint32_t HEADER_SIZE = 104;
@@ -46,7 +46,8 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
     const Pair* none = nullptr;
     constexpr RequestFormat FORMAT_WITHOUT_HOST = {
         .style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}};
-    agent.sendOrder(formatAcceptOrder(TEST_COMMAND, ""));  // the agent accepts the request with an empty reply
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(TEST_COMMAND, ""));  // the agent accepts the request with an empty reply
 
     // The first argument of each function is the offset of the field. At the second offset of an optional record, the
     // request says whether it contains this record.
@@ -84,11 +85,12 @@ TEST_F(RequestObject, ReturnsTheFirstFailure)
     // If a check fails, the request is not sent. Here, several checks fail. The check of the host comes first.
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
     constexpr RequestFormat ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
-    EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).failUnless(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
-              RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(
+        Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).markFailedUnless(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
+        RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(makeRequest(ONLY_FOR_AGENTS)
-                  .failUnless(false, RM_STATUS_ERROR_PARAM_VALUE)
-                  .failUnless(false, RM_STATUS_ERROR_NULL_BUFFER)
+                  .markFailedUnless(false, RM_STATUS_ERROR_PARAM_VALUE)
+                  .markFailedUnless(false, RM_STATUS_ERROR_NULL_BUFFER)
                   .send(),
               RM_STATUS_ERROR_PARAM_VALUE);
 
@@ -174,8 +176,8 @@ TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
     constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8;  // offsets in the payload
     constexpr uint32_t RECORD_SIZE = 8, REPLY_SIZE = HEADER_SIZE + RECORD + RECORD_SIZE;
     const std::string record = "0102 ffff 03040506";  // the number, the gap and the word
-    agent.sendOrder(
-        formatAcceptOrder(TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));
 
     // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
     Request steps = makeRequest();

@@ -55,20 +55,22 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     struct {
         uint32_t mask, count;
     } head;
-    if (const RM_STATUS failed = request.failUnless(info).readRecord(RECEIVED_RECORD_OFFSET, &head, convertByWords))
+    if (const RM_STATUS failed =
+            request.markFailedUnless(info).readRecord(RECEIVED_RECORD_OFFSET, &head, convertByWords))
         return failed;
     const uint32_t count = limitChannelCount(head.count);
     // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
     constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
-    const uint8_t* channels = request.sendAndFindReplyBytes(
-        RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET, sizeOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
+    const uint8_t* channels =
+        request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
+                                      getMinLengthOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;
     info->channelCount = count;
     for (uint32_t i = 0; i < count; ++i)
-        convertFields(&info->channels[i], channels + i * sizeof(RM_CHANNEL_ENTRY),
-                      SentFields<RM_CHANNEL_ENTRY>::FIELDS);
+        convertFieldsByteOrder(&info->channels[i], channels + i * sizeof(RM_CHANNEL_ENTRY),
+                               SentFields<RM_CHANNEL_ENTRY>::FIELDS);
     return RM_STATUS_OK;
 }
 
@@ -129,7 +131,7 @@ static RM_CHANNEL_PORT_INFO makeChannelStateRecord(RM_CHANNEL_PORT_INFO info, En
 RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
 {
     Request change(SET_CHANNELS, host, port);
-    if (const RM_STATUS failed = change.failUnless(info).status())
+    if (const RM_STATUS failed = change.markFailedUnless(info).status())
         return failed;
     writeChannels(change, *info);
     // Newer agents enable and disable the channels themselves, so this request is sufficient.

@@ -9,7 +9,7 @@
 
 // Returns the status of a reply, and writes unusual replies to the log. If the agent accepts the request, the vendor
 // byte of the header can still contain an error code.
-static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
+static RM_STATUS getAndTraceIscsiReplyStatus(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.vendorByte() != RM_STATUS_OK)
         trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorByte());
@@ -17,11 +17,11 @@ static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
     // change.
     if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
         trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.replyPreamble().command, exchange.vendorByte());
-    return rule::acceptedVendorByteOr<rule::getVendorByteOrError>(exchange);
+    return rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>(exchange);
 }
 
 // The style of requests whose reply can contain an error code even if the agent accepts the request.
-constexpr RequestStyle WITH_STATUS = ISCSI.withRule(checkReplyAndTrace);
+constexpr RequestStyle WITH_STATUS = ISCSI.withRule(getAndTraceIscsiReplyStatus);
 // The trace line `before` has always contained the name of a different function. "%.0s" skips the correct name, which
 // is the first argument.
 constexpr RequestStyle PAGE = {
@@ -76,7 +76,7 @@ template <typename Record, typename Convert>
 static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record,
                                                 Convert convert, const char* callerName = __builtin_FUNCTION())
 {
-    if (request.failUnless(record).status())
+    if (request.markFailedUnless(record).status())
         return request;
     Record copy = *record;
     _RM_ISCSI_AUTH_INFO* auth;
@@ -92,7 +92,7 @@ static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offse
                                                               auth->InitSecretValid ? auth->InitSecret : nullptr});
     if (failed)
         trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, failed);
-    request.failUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeRecord(offset, &copy, convert);
+    request.markFailedUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeRecord(offset, &copy, convert);
     explicit_bzero(&copy, sizeof copy);
     return request;
 }
@@ -115,13 +115,13 @@ static Request& writeOptionalAuthentication(Request& request, uint32_t offset, u
 // Writes the capacity of the caller's list into the request. Returns false if the list is null, or if its capacity is
 // larger than `maxCapacity`. Then request.status() returns the error.
 template <typename List>
-static bool writeListCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
+static bool checkAndWriteListCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
-    request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER);
+    request.markFailedUnless(list, RM_STATUS_ERROR_NULL_BUFFER);
     if (request.status() != RM_STATUS_OK)
         return false;
     // Before a call, num_entries contains the capacity of the list.
-    request.failUnless(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE)
+    request.markFailedUnless(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE)
         .writeWord(offset, list->num_entries);
     return request.status() == RM_STATUS_OK;
 }
@@ -146,8 +146,8 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     constexpr uint32_t MAX_PORTALS_OFFSET = 16;  // where the reply contains the largest possible number of portals
     const uint32_t capacity = list->num_entries;
     const bool reportsSuccess = request.send() == RM_STATUS_OK;
-    // readIscsiList() does not send the request again, but reads the list from the same reply.
-    const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS_OFFSET, &list->max_entries, convert);
+    // readListAndNumber() does not send the request again, but reads the list from the same reply.
+    const RM_STATUS status = readListAndNumber(request, PORTALS, list, MAX_PORTALS_OFFSET, &list->max_entries, convert);
     // This line is only for a reply that reports success, but has more portals than the list can contain. Usually, such
     // a reply already reports RM_STATUS_ERROR_MORE_DATA.
     if (reportsSuccess && status == RM_STATUS_ERROR_MORE_DATA)
@@ -172,7 +172,7 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
     Request request(GET_INITIATOR, host, port);
     constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;  // offsets in the payload
     // The first read sends the request. Both records are in its reply.
-    request.failUnless(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
+    request.markFailedUnless(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
     return request.readRecord(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
 
@@ -199,7 +199,7 @@ RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI
     constexpr uint32_t CAPACITY = 8;  // offset in the payload
     constexpr uint32_t MAX_CAPACITY = 128;
     Request request(GET_PORTALS, host, port);
-    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     return readPortals(request, list, swap_IpInfo,
                        "\nReceived more SendTarget portals than can fit into caller's buffer:         "
@@ -389,7 +389,7 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
     // The first read sends the request. Both records are in its reply.
-    request.failUnless(auth)
+    request.markFailedUnless(auth)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .readRecord(LOGIN_INFO, login, swap_LoginInfo);
     if (request.readRecord(RECORD_OFFSET, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
@@ -415,7 +415,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
     constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20;  // offsets in the payload
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_TARGET_PORTALS, host, port);
-    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     // The blank between "fit" and "into" has always been missing, and the texts in the log must not change.
     return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
@@ -461,12 +461,12 @@ RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target
     constexpr uint32_t MAX_SESSIONS = 16;               // offset in the payload of the reply
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
-    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE);
     // The reply also contains the largest possible number of sessions, which is stored in max_entries.
-    return readIscsiList(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS, &list->max_entries,
-                         swap_iSCSI_SessionId);
+    return readListAndNumber(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS, &list->max_entries,
+                             swap_iSCSI_SessionId);
 }
 
 RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
@@ -499,10 +499,10 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     constexpr uint32_t VALUE = 16;  // offset of a number in the payload of the reply; its meaning is not known
     constexpr uint32_t MAX_CAPACITY = 512;
     Request request(GET_LUNS, host, port);
-    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSION_OR_LUN_LIST_OFFSETS, list,
-                         VALUE, &list->value, convertByWords);
+    return readListAndNumber(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSION_OR_LUN_LIST_OFFSETS,
+                             list, VALUE, &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,

@@ -6,7 +6,7 @@
 // The style of the requests for the ARP table and the routing table. The trace line `accepted` has always contained the
 // same name for both requests. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle TABLE = {
-    .rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>,
+    .rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
     .traceFormats = {
         .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
@@ -45,7 +45,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 {
     Request request(PING, host, port);
     if (const RM_STATUS failed =
-            request.failUnless(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
+            request.markFailedUnless(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
         return failed;
     // Send the request. If the reply is too short to contain the result, request.status() becomes an error.
     request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
@@ -57,7 +57,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 // Converts the settings that an agent has sent. If the port does not support IPv6, swap_NicConfigIPv6() does not change
 // the IPv6 settings in the caller's record. If the caller has used the record before, it can still contain the IPv6
 // settings of another port. So this function first clears Ipv6Available, which marks these settings as invalid.
-static void convertNetworkSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
+static void convertReceivedNetworkSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
 {
     config->Ipv6Available = 0;
     swap_NicConfigIPv6(config, wire);
@@ -71,7 +71,7 @@ static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* 
     if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, callerName)
                                      .readBytes(RECEIVED_RECORD_OFFSET, &wire, SIZE_WITHOUT_IPV6))
         return failed;
-    convertNetworkSettings(config, &wire);
+    convertReceivedNetworkSettings(config, &wire);
     return RM_STATUS_OK;
 }
 
@@ -82,8 +82,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     uint8_t hasIpv6 = 0;
     // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
     // IPv6 settings.
-    request.failUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.readRecord(RECEIVED_RECORD_OFFSET, config, convertNetworkSettings,
+    request.markFailedUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.readRecord(RECEIVED_RECORD_OFFSET, config, convertReceivedNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     // Older agents support only the request for the IPv4 settings.
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
@@ -99,7 +99,7 @@ RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_N
 RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
     Request request(GET_SERVERS, host, port);
-    if (const RM_STATUS failed = request.failUnless(list).status())
+    if (const RM_STATUS failed = request.markFailedUnless(list).status())
         return failed;
     trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
     constexpr uint32_t CAPACITY = 8;  // offset in the payload
@@ -165,23 +165,23 @@ constexpr uint32_t MAX_ENTRIES = 12;
 // Reads the ARP table or the routing table. table->max_entries receives the largest number of entries that the port
 // supports.
 template <typename Table, typename Convert>
-static RM_STATUS readNetworkTable(Request& request, Table* table, Convert convert)
+static RM_STATUS readArpOrRoutingTable(Request& request, Table* table, Convert convert)
 {
-    if (const RM_STATUS failed = request.failUnless(table).status())
+    if (const RM_STATUS failed = request.markFailedUnless(table).status())
         return failed;
     constexpr uint32_t CAPACITY = RECORD_AFTER_PORT;  // the request contains the capacity in place of a record
     request.writeWord(CAPACITY, table->num_entries);
     // If the caller's table is too small, the reply contains the needed capacity in place of the number of entries.
     constexpr uint32_t COUNT = 8, ENTRIES = 16;  // offsets in the payload of the reply
     constexpr ListOffsets OFFSETS = {.count = COUNT, .entries = ENTRIES, .neededCount = COUNT};
-    readIscsiList(request, OFFSETS, table, MAX_ENTRIES, &table->max_entries, convert);
+    readListAndNumber(request, OFFSETS, table, MAX_ENTRIES, &table->max_entries, convert);
     // This trace line has always contained the same name, also for the routing table.
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
     return request.status();
 }
 
-static void convertArpEntry(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* from)
+static void convertArpEntryByteOrder(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* from)
 {
     swap_IpInfo(&to->IPAddress, &from->IPAddress);
     to->MACAddress = from->MACAddress;  // a sequence of bytes, which are not converted
@@ -191,27 +191,27 @@ static void convertArpEntry(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* 
 RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
     Request request(GET_ARP_TABLE, host, port);
-    return readNetworkTable(request, table, convertArpEntry);
+    return readArpOrRoutingTable(request, table, convertArpEntryByteOrder);
 }
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntry).send();
+    return Request(ADD_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
 }
 
 RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntry).send();
+    return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
 }
 
 // Reads the routing table of an iSCSI initiator.
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
-    // readNetworkTable() stores table->max_entries only after a success. The caller also needs this number if its table
-    // is too small. In this case, the agent has accepted the request, and the reply contains the number.
-    if (readNetworkTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
-        request.exchange().isAccepted())
+    // readArpOrRoutingTable() stores table->max_entries only after a success. The caller also needs this number if its
+    // table is too small. In this case, the agent has accepted the request, and the reply contains the number.
+    if (readArpOrRoutingTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA &&
+        request.hasReply() && request.exchange().isAccepted())
         table->max_entries = request.readReplyPayloadFrom(MAX_ENTRIES).u32be();
     return request.status();
 }

@@ -10,7 +10,7 @@
 // Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request, the reply contains an
 // error code only if the reason in the header is CT_REASON_VENDOR. In all other cases, the function returns
 // RM_STATUS_ERROR_INTERNAL_CALL.
-static RM_STATUS checkAriReply(const CtExchange& exchange)
+static RM_STATUS getAriReplyStatus(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
     return hasStatus ? rule::getVendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
@@ -25,7 +25,7 @@ constexpr RequestStyle PAGE = {.rule = rule::getGs4StatusWord, .type = CT_GS4, .
 constexpr RequestFormat GET_CONFIG        = {GS4,                 0x703, GS4_REQUEST_SIZE, 11180};
 constexpr RequestFormat SET_CONFIG        = {GS4,                 0x704, 11196,            GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat RESTORE_CONFIG    = {GS4,                 0x705, GS4_REQUEST_SIZE, GS4_STATUS_REPLY_SIZE};
-constexpr RequestFormat SET_ARI           = {{checkAriReply},     0x707, CT_REQUEST_SIZE,  CT_GS3_REPLY_DATA};
+constexpr RequestFormat SET_ARI           = {{getAriReplyStatus},     0x707, CT_REQUEST_SIZE,  CT_GS3_REPLY_DATA};
 constexpr RequestFormat GET_LINK_CONFIGS  = {GS4_OF_NEWER_AGENTS, 0x741, GS4_REQUEST_SIZE, 1412};
 constexpr RequestFormat SET_LINK_CONFIG   = {GS4_OF_NEWER_AGENTS, 0x740, 272,              GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_PROFILES      = {PLAIN,               0x706, GS4_REQUEST_SIZE, 2564};
@@ -40,7 +40,7 @@ constexpr RequestFormat SET_PROTOCOLS     = {
 
 // There are several versions of the record RM_ADAPTER_CONFIG_INFO. In the old versions, the active profile contains no
 // SR-IOV flags, and agents expect each change twice. It is not known why they expect it twice.
-static bool isOldVersion(const RM_ADAPTER_CONFIG_INFO& config)
+static bool hasOldRecordVersion(const RM_ADAPTER_CONFIG_INFO& config)
 {
     constexpr uint32_t LAST_OLD_VERSION = 3;
     return config.version <= LAST_OLD_VERSION;
@@ -58,11 +58,11 @@ FIELD_LIST(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART
 // `validFlags` are copied, because all other flags have no meaning in this profile.
 static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t validFlags)
 {
-    convertFields(&to, &wire, ProfileHead::FIELDS);
+    convertFieldsByteOrder(&to, &wire, ProfileHead::FIELDS);
     to.PortList.count = std::min(to.PortList.count, ports);
     for (uint32_t i = 0; i < ports; ++i) {
         RM_PORT_CONFIG& port = to.PortList.Port[i];
-        convertFields(&port, &wire.PortList.Port[i], Port::FIELDS);
+        convertFieldsByteOrder(&port, &wire.PortList.Port[i], Port::FIELDS);
         port.functionCount = std::min<uint32_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS);
         for (uint32_t j = 0; j < ADAPTER_CONFIG_MAX_FUNCTIONS; ++j) {
             const uint8_t received = wire.PortList.Port[i].funcConfig.Function[j].flags;
@@ -92,14 +92,14 @@ static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
         profile.flags |= someDisabled ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
 }
 
-static void convertAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
+static void convertReceivedAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
 {
     constexpr uint8_t ALL_FLAGS = 0x3F;
-    convertFields(to, wire, ConfigHead::FIELDS);
+    convertFieldsByteOrder(to, wire, ConfigHead::FIELDS);
     to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
     to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
     // In old versions of the record, the flags of the active profile have no meaning.
-    const uint8_t activeFlags = isOldVersion(*to) ? 0 : SRIOV_Enabled;
+    const uint8_t activeFlags = hasOldRecordVersion(*to) ? 0 : SRIOV_Enabled;
     convertProfile(to->Active, wire->Active, to->portCount, activeFlags);
     convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
     // In the versions 2 and 3 of the record, the received SR-IOV flags of the configured profile are not used. They are
@@ -116,18 +116,18 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     // The reply may end before the field `reserved` of the last port. So first read the number of ports, to find the
     // smallest length that the record can have.
     uint32_t ports = 0;
-    request.failUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
+    request.markFailedUnless(config).readImageWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
-    return request.readRecord(RECORD, config, convertAdapterConfig,
+    return request.readRecord(RECORD, config, convertReceivedAdapterConfig,
                               offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
-                                  sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
+                                  getMinLengthOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
 }
 
 RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)
 {
     constexpr uint32_t RECORD = 24;  // offset in the payload
     Request first(SET_CONFIG, host, port);
-    if (const RM_STATUS failed = first.failUnless(config).status())
+    if (const RM_STATUS failed = first.markFailedUnless(config).status())
         return failed;
     // prep_CTRequest_SetAdaptrPortConfig() writes a whole request into `prepared`. Use only the record in this request,
     // which is in network byte order.
@@ -138,7 +138,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     first.writeBytes(RECORD, record, sizeof *config).send();
     // With older versions of the record, agents expect each change twice. It is not known why. Only the status of the
     // second request counts.
-    if (!first.hasReply() || !isOldVersion(*config))
+    if (!first.hasReply() || !hasOldRecordVersion(*config))
         return first.status();
     return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
 }
@@ -169,11 +169,11 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     struct {
         uint32_t active, configured, count;
     } head;
-    if (const RM_STATUS failed = request.failUnless(info).readRecord(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.markFailedUnless(info).readRecord(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
     // The length is known only now, because readRecord() has sent the request.
-    request.failUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
+    request.markFailedUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.sendAndFindReplyBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
@@ -181,8 +181,8 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     info->configuredId = head.configured;
     info->count = count;
     for (uint32_t i = 0; i < count; ++i)
-        convertFields(&info->entries[i], entries + i * sizeof(RM_LINK_CONFIG_ENTRY),
-                      SentFields<RM_LINK_CONFIG_ENTRY>::FIELDS);
+        convertFieldsByteOrder(&info->entries[i], entries + i * sizeof(RM_LINK_CONFIG_ENTRY),
+                               SentFields<RM_LINK_CONFIG_ENTRY>::FIELDS);
     return RM_STATUS_OK;
 }
 
@@ -198,7 +198,7 @@ RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id,
 // The field for the flags has 32 bits, but agents send all flags in its first byte. So this byte is copied without a
 // change.
 SENT_FIELDS(RM_PROFILE_ENTRY, FIELD(id), FIELD(description),
-            bitsAt<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
+            makeBitsField<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
 
 RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 {
@@ -207,7 +207,7 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     struct {
         uint32_t active, configured;
     } head;
-    if (const RM_STATUS failed = request.failUnless(list).readRecord(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.markFailedUnless(list).readRecord(HEADER, &head, convertByWords))
         return failed;
     // Store the IDs of the active and the configured profile even if the list is too small.
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
@@ -251,8 +251,9 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
         // Agents expect the index of the first name in little-endian byte order, although all other numbers are
         // big-endian.
         Request request(GET_PERSONALITIES, host, port, callerName);
-        if (const RM_STATUS failed =
-                request.failUnless(info).writeWordLe(FIRST_INDEX, received).readRecord(HEADER, &page, convertByWords))
+        if (const RM_STATUS failed = request.markFailedUnless(info)
+                                         .writeWordLe(FIRST_INDEX, received)
+                                         .readRecord(HEADER, &page, convertByWords))
             return failed;
         if (page.total > info->NumberOfEntries) {
             info->NumberOfEntries = page.total;

@@ -22,12 +22,12 @@ constexpr NameOffsets PORT_ONLY = {8, NO_OFFSET};
 // The function reads this number from the offset `numberOffset`, and stores it in *number if it has read the whole
 // list.
 template <typename List, typename Convert>
-RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint32_t numberOffset, uint32_t* number,
-                        Convert convert)
+RM_STATUS readListAndNumber(Request& request, ListOffsets offsets, List* list, uint32_t numberOffset, uint32_t* number,
+                            Convert convert)
 {
     uint32_t receivedNumber = 0;
     if (request.send() == RM_STATUS_OK)
-        request.readWord(numberOffset, &receivedNumber);
+        request.readImageWord(numberOffset, &receivedNumber);
     if (!request.hasReply() || !request.exchange().isAccepted())
         return request.status();
     if (request.readList(offsets, list->entries, &list->num_entries, convert) == RM_STATUS_OK)

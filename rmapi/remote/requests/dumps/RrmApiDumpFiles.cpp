@@ -24,7 +24,7 @@ static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 
 // Returns the status of a reply with a piece of a file. A refusal contains an error code only if its reason is
 // CT_REASON_UNABLE_TO_PERFORM and its explanation is 0.
-static RM_STATUS checkPieceReply(const CtExchange& exchange)
+static RM_STATUS getFilePieceReplyStatus(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
     return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::checkAccepted(exchange);
@@ -36,7 +36,7 @@ constexpr RequestStyle COUNT = {.rule = rule::checkAccepted}, DIRECTORY = {.rule
 constexpr RequestStyle PAGES = {.rule = rule::checkAccepted,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
-constexpr RequestStyle PIECES = {.rule = checkPieceReply,
+constexpr RequestStyle PIECES = {.rule = getFilePieceReplyStatus,
                                  .noReplyStatus = RM_STATUS_ERROR,
                                  .traceFormats = {.entry = nullptr,
                                                   .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
@@ -49,7 +49,7 @@ constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
 constexpr RequestFormat SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
 constexpr RequestFormat DELETE_FILES = {
-    {.rule = rule::acceptedVendorByteOr<rule::getVendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
+    {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
 constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 
@@ -57,7 +57,7 @@ constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_
 
 RM_STATUS RRM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return Request(GET_RETENTION, host, port).readWord(FIRST_FIELD, count);
+    return Request(GET_RETENTION, host, port).readImageWord(FIRST_FIELD, count);
 }
 
 RM_STATUS RRM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
@@ -70,7 +70,7 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
     // sendAndFindReplyBytes() sends the request, and fails if the reply does not contain the first byte of the path.
-    if (!request.failUnless(directory).sendAndFindReplyBytes(PATH, 1))
+    if (!request.markFailedUnless(directory).sendAndFindReplyBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.readReplyPayloadFrom(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -90,7 +90,7 @@ RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directo
 {
     constexpr size_t WIDTH = 256;
     return Request(SET_DIRECTORY, host, port)
-        .failUnless(directory && strnlen(directory, WIDTH) < WIDTH)
+        .markFailedUnless(directory && strnlen(directory, WIDTH) < WIDTH)
         .writeText(FIRST_FIELD, directory, WIDTH)
         .send();
 }
@@ -112,14 +112,14 @@ static RM_STATUS traceIfFailed(RM_STATUS status, const char* callerName = __buil
 
 // Reads the next page of names, and appends the names to the list. `received` is the number of names that the list
 // already has, and increases with each name.
-static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list, uint32_t& received)
+static RM_STATUS readPageOfFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list, uint32_t& received)
 {
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list.count);
     constexpr uint32_t FIRST_INDEX = 4, COUNT_IN_PAGE = 4, PAGE = 16;  // offsets in the payload
     Request request(NAMES, host, port);
     uint32_t count = 0;
-    request.writeWord(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
-    request.failUnless(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
+    request.writeWord(FIRST_INDEX, received).readImageWord(COUNT_IN_PAGE, &count);
+    request.markFailedUnless(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
     if (const uint8_t* wire = request.sendAndFindReplyBytes(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
@@ -139,7 +139,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     first.style.rule = checkFirstPageReply;
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
-    RM_STATUS status = request.readWord(TOTAL, &total);
+    RM_STATUS status = request.readImageWord(TOTAL, &total);
     isRejected = request.hasReply() && !request.exchange().isAccepted();
     if (request.isUnknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
@@ -151,7 +151,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     if (total > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     while (received < total && status == RM_STATUS_OK)
-        status = readNamePage(host, port, *list, received);
+        status = readPageOfFileNames(host, port, *list, received);
     return traceIfFailed(status, NAMES.traceName);
 }
 
@@ -190,7 +190,7 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
         if (received == 0)
             size = sizes[OF_FILE];
         const uint32_t length = sizes[OF_PIECE];
-        request.failUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
+        request.markFailedUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
         const uint8_t* piece = request.sendAndFindReplyBytes(CONTENT, length);
         if (!piece)
             return request.status();

@@ -35,14 +35,14 @@ RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribu
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     const bool fits = size <= UINT16_MAX && (!isNumber || size >= sizeof(uint32_t));
     Request request(ATTRIBUTE.withSize(ATTRIBUTE.size + (fits ? size : 0)), host, port);
-    request.failUnless(fits).writeWord(TAG, tag).writeWord(VALUE_SIZE, size);
+    request.markFailedUnless(fits).writeWord(TAG, tag).writeWord(VALUE_SIZE, size);
     // A number is sent in network byte order, and any other value as bytes.
     return (isNumber ? request.writeWords(VALUE, value, 1) : request.writeBytes(VALUE, value, size)).send();
 }
 
 RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
-    if (const RM_STATUS failed = checkVNTagFile(info))
+    if (const RM_STATUS failed = checkVNTagConfigFile(info))
         return failed;
     // Only files in the local repository can be sent. So first copy the file into the repository.
     trace(TRACE_REMOTE, "RRM_SetVNTagConfigInfo: Copying local file to local repository");
@@ -71,7 +71,7 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
     constexpr uint32_t CONFIG = 8;  // offset in the payload of the reply
     RM_EVENTLOG_CONFIG_ALL received{};
     if (const RM_STATUS failed = Request(GET_LOGGING, host, port)
-                                     .failUnless(config)
+                                     .markFailedUnless(config)
                                      .readRecord(CONFIG, &received, swap_BC_EventLogConfigDataAll))
         return failed;
     if (received.moduleCount > EVENTLOG_MAX_MODULES)

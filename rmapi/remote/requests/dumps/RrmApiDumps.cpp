@@ -3,11 +3,12 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteAsStatus>};
-constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>,
+constexpr RequestStyle DUMPS = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>};
+constexpr RequestStyle LOG = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>,
                               .noReplyStatus = RM_STATUS_ERROR};
-constexpr RequestStyle LOG_FILE = {
-    .rule = rule::acceptedVendorByteOr<rule::getStatusWordOrError>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle LOG_FILE = {.rule = rule::getVendorByteIfAcceptedElse<rule::getStatusWordOrError>,
+                                   .type = CT_GS4,
+                                   .noReplyStatus = RM_STATUS_ERROR};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host, timeout in seconds.

@@ -29,14 +29,14 @@ constexpr RequestFormat SET_AUTOMATIC = {WITHOUT_STATUS, 0x17B, 132, 108, {12, 2
 
 RM_STATUS RRM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
-    return Request(CAPABILITY, host, port).readWord(FIRST_FIELD, capability);
+    return Request(CAPABILITY, host, port).readImageWord(FIRST_FIELD, capability);
 }
 
 RM_STATUS RRM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
     return Request(SUPPORT, host, port)
         .writeWord(FIRST_FIELD, source == BINDINGS_CURRENT)
-        .readWord(FIRST_FIELD, support);
+        .readImageWord(FIRST_FIELD, support);
 }
 
 RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
@@ -61,7 +61,7 @@ RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range
 // Reads whether the driver creates persistent bindings automatically.
 RM_STATUS RRM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
-    return Request(AUTOMATIC_STATE, host, port).readWord(FIRST_FIELD, state);
+    return Request(AUTOMATIC_STATE, host, port).readImageWord(FIRST_FIELD, state);
 }
 
 // Configures whether the driver creates persistent bindings automatically.
@@ -85,9 +85,9 @@ RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_
 
 // Sends the entries of the list, and replaces them with the entries of the reply, which contain a status for each
 // binding.
-static RM_STATUS sendAndReceiveBindings(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port,
-                                        uint32_t mode, RM_BindingList* list,
-                                        const char* callerName = __builtin_FUNCTION())
+static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port,
+                                            uint32_t mode, RM_BindingList* list,
+                                            const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
@@ -123,13 +123,13 @@ RM_STATUS RRM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, 
     // An unknown mode is not an error here. In its place, the agent receives the mode 0, and decides how to handle it.
     constexpr uint32_t NO_MODE = 0;
     const bool isKnownMode = mode <= (BIND_STORED | BIND_NOW);
-    return sendAndReceiveBindings(SET, host, port, isKnownMode ? mode : NO_MODE, list);
+    return sendBindingsAndReadResults(SET, host, port, isKnownMode ? mode : NO_MODE, list);
 }
 
 RM_STATUS RRM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
     constexpr uint32_t NO_MODE = 0;
-    return sendAndReceiveBindings(REMOVE, host, port, NO_MODE, list);
+    return sendBindingsAndReadResults(REMOVE, host, port, NO_MODE, list);
 }
 
 RM_STATUS RRM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)

@@ -18,10 +18,10 @@ namespace {
 // Replies are not converted completely: the new secrets in PasswordReply and the whole record in StateReply are copied
 // as bytes, because agents send these parts in the byte order of this host.
 FIELD_LIST(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
-           FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
+           FIELD(currentRemote), makeNumbersField<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
 FIELD_LIST(Entity, HBA_NAME, FIELD(wwn))
 FIELD_LIST(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
-FIELD_LIST(StateReply, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
+FIELD_LIST(StateReply, _RM_DHCHAP_STATE, makeNumbersField<uint8_t>(0, sizeof(Record)))
 
 struct RecordFormat {
     uint32_t size = 0;  // 0 means that the request or reply does not contain this record
@@ -63,11 +63,11 @@ constexpr uint32_t STATUS = 4, DATA = 8;  // offsets in the payload of a reply
 // secrets. Does nothing if the request has no such record.
 void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
-    if (format.size == 0 || request.failUnless(record, RM_STATUS_ERROR).status())
+    if (format.size == 0 || request.markFailedUnless(record, RM_STATUS_ERROR).status())
         return;
     constexpr size_t LARGEST_RECORD_SIZE = sizeof(_RM_DHCHAP_PASSWORD);
     uint8_t wire[LARGEST_RECORD_SIZE] = {};
-    convertFields(wire, record, format.fields);
+    convertFieldsByteOrder(wire, record, format.fields);
     request.writeBytes(offset, wire, format.size);
     explicit_bzero(wire, sizeof wire);
 }
@@ -75,12 +75,12 @@ void writeRecord(Request& request, uint32_t offset, const void* record, const Re
 // Writes the capacity of the list into the request, and then the list itself, which begins with the capacity again. The
 // last 4 bytes of the list are not sent. This looks like a mistake, but agents have always received the list in this
 // form, so it must not change. If a long list does not fit into the request, its end is not sent either.
-void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
+void writeDhchapEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
     if (list.count > DHCHAP_MAX_ENTITIES) {
         rm_printf("getauthconfiglist: error: count passed in is too big = %d.\n", int(list.count));
-        request.failUnless(false, DHCHAP_STATUS_BAD_VALUE);
+        request.markFailedUnless(false, DHCHAP_STATUS_BAD_VALUE);
         return;
     }
     rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
@@ -91,12 +91,12 @@ void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 
 // Checks a password record that the agent has sent. It contains two secrets with their lengths. The request fails if
 // such a length is larger than the field of the secret.
-void failUnlessSecretsFit(Request& request, const uint8_t* password)
+void markFailedUnlessSecretsFit(Request& request, const uint8_t* password)
 {
     for (const size_t secret :
          {offsetof(_RM_DHCHAP_PASSWORD, currentLocal), offsetof(_RM_DHCHAP_PASSWORD, currentRemote)})
-        request.failUnless(loadBe<uint16_t>(password + secret) <= sizeof _RM_DHCHAP_SECRET::value,
-                           RM_STATUS_ERROR_BAD_DATA);
+        request.markFailedUnless(loadBe<uint16_t>(password + secret) <= sizeof _RM_DHCHAP_SECRET::value,
+                                 RM_STATUS_ERROR_BAD_DATA);
 }
 
 // Sends a DH-CHAP command to the agent. `first` and `second` are the records that this command needs, for example
@@ -109,21 +109,21 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
                                const void* second)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
-    if (const RM_STATUS failed = request.failUnless(first, RM_STATUS_ERROR).status())
+    if (const RM_STATUS failed = request.markFailedUnless(first, RM_STATUS_ERROR).status())
         return failed;
     void* const output = const_cast<void*>(first);
     // Only LIST_ENTITIES sends and receives a list. The records of all other commands have a fixed size.
     const bool readsList = command.opcode == LIST_ENTITIES.opcode;
     auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
-        writeEntityList(request, *list);
+        writeDhchapEntityList(request, *list);
     writeRecord(request, RECORDS, first, command.first);
     writeRecord(request, RECORDS + command.first.size, second, command.second);
     if (const RM_STATUS failed = request.send())
         return failed;
 
     const uint32_t length = request.exchange().replyLength();
-    request.failUnless(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
+    request.markFailedUnless(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
         .readStatus(STATUS);
     if (list)
         return request.readList(
@@ -131,9 +131,9 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
             list->entities, &list->count, copyUnchanged);
     const uint8_t* wire = request.sendAndFindReplyBytes(DATA, command.reply.size);
     if (wire && command.opcode == GET_PASSWORD.opcode)
-        failUnlessSecretsFit(request, wire);
+        markFailedUnlessSecretsFit(request, wire);
     if (request.status() == RM_STATUS_OK)
-        convertFields(output, wire, command.reply.fields);
+        convertFieldsByteOrder(output, wire, command.reply.fields);
     return request.status();
 }
 

@@ -75,19 +75,19 @@ RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_
 
 // ---- Routes
 
-static size_t getPathListSize(const mplPathList& list)
+static size_t getPathListSizeInBytes(const mplPathList& list)
 {
     return sizeof list + list.pathCount * sizeof(mplPathEntry);
 }
 
 // Returns a copy of the format whose request has space for this number of paths.
-static MultipathFormat addPathsToRequestSize(MultipathFormat format, uint32_t count)
+static MultipathFormat makeFormatWithSpaceForPaths(MultipathFormat format, uint32_t count)
 {
     format.request.size += count * uint32_t(sizeof(mplPathEntry));
     return format;
 }
 
-static RM_STATUS checkPathsOfRoute(const mplPathList* list)
+static RM_STATUS checkPathCount(const mplPathList* list)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -98,7 +98,7 @@ constexpr uint32_t CONTROL_HEADER_SIZE = offsetof(mplRouteControl, primary);
 
 // Returns the size of a route control record, which says how a route uses its paths. The record ends with one path,
 // with a set of paths, or after its header.
-static uint32_t getSizeOfControlType(uint32_t type)
+static uint32_t getRouteControlSizeForType(uint32_t type)
 {
     if (type == MPL_CONTROL_ONE_PATH)
         return CONTROL_HEADER_SIZE + sizeof(mplPrimaryPath);
@@ -109,16 +109,16 @@ static uint32_t getSizeOfControlType(uint32_t type)
 // The type is the first word of the record. loadLe() also reads this word if the record is not aligned.
 static size_t getRouteControlSize(const mplRouteControl* control)
 {
-    return control ? getSizeOfControlType(loadLe<uint32_t>(control)) : 0;
+    return control ? getRouteControlSizeForType(loadLe<uint32_t>(control)) : 0;
 }
 
 static RM_STATUS changePathsOfRoute(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
                                     const mplPathList* list)
 {
-    if (const RM_STATUS failed = checkPathsOfRoute(list))
+    if (const RM_STATUS failed = checkPathCount(list))
         return failed;
-    return MultipathRequest(addPathsToRequestSize(format, list->pathCount), host, port)
-        .writeRecordAsWords(FIRST_FIELD, list, getPathListSize(*list))
+    return MultipathRequest(makeFormatWithSpaceForPaths(format, list->pathCount), host, port)
+        .writeRecordAsWords(FIRST_FIELD, list, getPathListSizeInBytes(*list))
         .sendAndReadStatus();
 }
 
@@ -136,11 +136,11 @@ RM_STATUS RRM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM
 RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list,
                              const _RM_MPL_ROUTE_CONTROL* control)
 {
-    if (const RM_STATUS failed = checkPathsOfRoute(list))
+    if (const RM_STATUS failed = checkPathCount(list))
         return failed;
     constexpr uint32_t PATHS = 4, CONTROL = 8196;  // offsets in the payload
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .writeRecordAsWords(PATHS, list, getPathListSize(*list))
+        .writeRecordAsWords(PATHS, list, getPathListSizeInBytes(*list))
         .writeRecordAsWords(CONTROL, control, getRouteControlSize(control))
         .sendAndReadStatus();
 }
@@ -155,13 +155,13 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
     MultipathRequest request(GET_CONTROL, host, port);
-    request.failUnless(control).failUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
-                                           RM_STATUS_ERROR_BAD_DATA);
+    request.markFailedUnless(control).markFailedUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
+                                                       RM_STATUS_ERROR_BAD_DATA);
     // The size of the record depends on the type, which is the first word of the record.
     uint32_t type = 0;
     request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
-    request.failUnless(getSizeOfControlType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
-    return request.readReply(FIRST_FIELD, control, getSizeOfControlType(type));
+    request.markFailedUnless(getRouteControlSizeForType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
+    return request.readReply(FIRST_FIELD, control, getRouteControlSizeForType(type));
 }
 
 // Changes how a route uses its paths.
@@ -219,8 +219,8 @@ static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& 
     if (list->pathCount > (MAX_REQUEST_SIZE - importOrExport.request.size) / sizeof(mplPathEntry))
         return RM_STATUS_ERROR_BAD_DATA;
     // Even if the list is empty, the request has space for one entry.
-    return MultipathRequest(addPathsToRequestSize(importOrExport, std::max(list->pathCount, 1u)), host, port)
-        .writeRecordAsWords(LIST, list, getPathListSize(*list))
+    return MultipathRequest(makeFormatWithSpaceForPaths(importOrExport, std::max(list->pathCount, 1u)), host, port)
+        .writeRecordAsWords(LIST, list, getPathListSizeInBytes(*list))
         .sendAndReadStatus();
 }
 
@@ -245,9 +245,9 @@ constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply 
 //
 // The request is sent only once: sendAndReadStatus() reads the status from the reply that has already arrived.
 template <typename Value>
-static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
+static RM_STATUS sendAndReadStatusAndValue(MultipathRequest& request, Value* value)
 {
-    request.failUnless(value);
+    request.markFailedUnless(value);
     if (request.sendAndCheckReplyLength() == RM_STATUS_OK)
         request.readWords(VALUE_AFTER_STATUS, value, sizeof *value / sizeof(uint32_t));
     return request.sendAndReadStatus();
@@ -257,14 +257,15 @@ static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
     // The constructor does not write the port into requests to the multipath driver. But this request needs the port.
-    return readStatusAndValue(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
-                              instance);
+    return sendAndReadStatusAndValue(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
+                                     instance);
 }
 
 // Finds the port to which a driver has given the number `instance`.
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return readStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance), name);
+    return sendAndReadStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance),
+                                     name);
 }
 
 // Reads whether the remote host has a multipath driver, and the version of this driver.
@@ -273,11 +274,11 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     constexpr uint32_t VERSION = 12;  // offset in the payload of the reply
     constexpr size_t VERSION_SIZE = 128;
     MultipathRequest request(DRIVER_KIND, host, port);
-    request.failUnless(enabled && version);
+    request.markFailedUnless(enabled && version);
     if (const RM_STATUS failed = request.sendAndCheckReplyLength())
         return failed;
     // If the driver reports a failure here, readReply() below does nothing, and the version becomes an empty text.
-    readStatusAndValue(request, enabled);
+    sendAndReadStatusAndValue(request, enabled);
     char text[VERSION_SIZE + 1] = {};
     request.readReply(VERSION, text, VERSION_SIZE);
     strcpy(version, text);
@@ -312,7 +313,7 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
     udevName[0] = 0;
     uint32_t received = 0;
     request.readReply(NAME_LENGTH, &received);
-    request.failUnless(received >= MIN_LENGTH && received <= MAX_RECEIVED_LENGTH, RM_STATUS_ERROR);
+    request.markFailedUnless(received >= MIN_LENGTH && received <= MAX_RECEIVED_LENGTH, RM_STATUS_ERROR);
     const size_t size = (size_t(received) + 3) & ~size_t(3);  // rounded up to whole words
     if (request.readReply(NAME, udevName, size) == RM_STATUS_OK)
         storeLe<uint32_t>(udevName + size, 0);  // ends the text
@@ -331,7 +332,8 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t received = 0;
     request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);
-    request.failUnless(isValidCount(received), RM_STATUS_ERROR).failUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
+    request.markFailedUnless(isValidCount(received), RM_STATUS_ERROR)
+        .markFailedUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.readReply(PARAMETERS, params, received * sizeof *params) == RM_STATUS_OK)
         *count = received;
     return request.status();

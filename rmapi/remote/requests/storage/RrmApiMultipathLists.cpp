@@ -287,7 +287,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
     MultipathRequest request(FORMAT, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
-    if (const RM_STATUS failed = request.failUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
+    if (const RM_STATUS failed = request.markFailedUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
         return failed;
     const RM_STATUS failed = request.sendAndCheckReplyLength();
     if (!request.hasReply()) {

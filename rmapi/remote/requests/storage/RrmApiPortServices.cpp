@@ -22,7 +22,7 @@ RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, co
     constexpr size_t PARAMETER_SIZE = 16;
     const char* text = parameter ? parameter : "";
     return Request(SET_NETBOOT, host, port)
-        .failUnless(strnlen(text, PARAMETER_SIZE) < PARAMETER_SIZE)
+        .markFailedUnless(strnlen(text, PARAMETER_SIZE) < PARAMETER_SIZE)
         .writeWord(METHOD, method)
         .writeText(PARAMETER, text, PARAMETER_SIZE)
         .send();
@@ -46,11 +46,11 @@ static RM_STATUS readPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& l
     }
     // If the request has failed, the reads below do nothing and return its status.
     uint32_t count = 0;
-    request.readWord(LEVEL_COUNT, &count);
+    request.readImageWord(LEVEL_COUNT, &count);
     count = std::min<uint32_t>(count, std::size(list.levels));
     if (count)
         request.readBytes(LEVEL_VALUES, list.levels, count * sizeof *list.levels);
-    if (const RM_STATUS failed = request.readWord(DRIVER_VALUE, &list.driverValue))
+    if (const RM_STATUS failed = request.readImageWord(DRIVER_VALUE, &list.driverValue))
         return failed;
     list.levelCount = count;
     return RM_STATUS_OK;
@@ -59,7 +59,7 @@ static RM_STATUS readPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& l
 RM_STATUS RRM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
     Request request(PRIORITY_LEVELS, host, port);
-    if (const RM_STATUS failed = request.failUnless(list).status())
+    if (const RM_STATUS failed = request.markFailedUnless(list).status())
         return failed;
     const RM_STATUS status = readPriorityLevels(request, *list);
     if (status == RM_STATUS_OK)

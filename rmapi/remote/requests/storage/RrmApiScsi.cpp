@@ -11,7 +11,7 @@
 
 // Returns the status of the reply to RRM_GetFcpTargetMapping(). The caller receives only the three error codes of the
 // agent that concern the port itself. For all other codes, the function returns RM_STATUS_ERROR.
-static RM_STATUS checkTargetMappingReply(const CtExchange& exchange)
+static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
@@ -20,7 +20,7 @@ static RM_STATUS checkTargetMappingReply(const CtExchange& exchange)
 }
 
 constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
-                                            .countRule = checkTargetMappingReply,
+                                            .countRule = getTargetMappingReplyStatus,
                                             .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
@@ -39,7 +39,7 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 namespace {
 
 // Returns the status of a reply. RM_STATUS_ERROR_CHECK_CONDITION means that the reply contains sense data.
-RM_STATUS checkScsiReply(const CtExchange& exchange)
+RM_STATUS getScsiReplyStatus(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
@@ -49,11 +49,11 @@ RM_STATUS checkScsiReply(const CtExchange& exchange)
     return rule::checkAccepted(exchange);
 }
 
-// Like checkScsiReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
+// Like getScsiReplyStatus(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
 // CT_REASON_VENDOR and the explanation byte is 0.
 RM_STATUS checkScsiReplyStrictly(const CtExchange& exchange)
 {
-    const RM_STATUS status = checkScsiReply(exchange);
+    const RM_STATUS status = getScsiReplyStatus(exchange);
     const bool mayBeCheckCondition =
         exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
     return status == RM_STATUS_ERROR_CHECK_CONDITION && !mayBeCheckCondition ? RM_STATUS_ERROR : status;
@@ -72,7 +72,7 @@ struct Command {
     bool maySenseBeCut = true;
 };
 
-constexpr RequestStyle ANY = {.rule = checkScsiReply}, STRICT = {.rule = checkScsiReplyStrictly};
+constexpr RequestStyle ANY = {.rule = getScsiReplyStatus}, STRICT = {.rule = checkScsiReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
 // REPORT_LUNS has the statusIfDataCut RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
@@ -128,10 +128,10 @@ RM_STATUS sendScsiCommand(const Command& command, const Destination& to, const S
         return status;
     const ReceivedScsiData received = getReceivedScsiData(request);
     if (status == RM_STATUS_OK)
-        return copyScsiData(command.data, received, response, status, command.statusIfDataCut);
+        return copyScsiReplyToBuffer(command.data, received, response, status, command.statusIfDataCut);
     // The reply contains sense data.
     return command.maySenseBeCut || received.length <= sense.size
-               ? copyScsiData(ScsiData::Sense, received, sense, status)
+               ? copyScsiReplyToBuffer(ScsiData::Sense, received, sense, status)
                : RM_STATUS_ERROR;
 }
 

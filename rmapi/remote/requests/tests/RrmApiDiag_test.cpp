@@ -201,7 +201,7 @@ TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
     EXPECT_EQ(results.AddlErrInfo, 0x01020304u);
 
     // A cable test has finished. Its error information is not a number, but a byte for each wire pair.
-    agent.sendOrder(formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + cableTest + otherResults));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::TEST_RESULTS, unusedWord + cableTest + otherResults));
     EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), RM_STATUS_OK);
     EXPECT_EQ(hexText(&results.AddlErrInfo, 4), "01020304") << "the bytes for the wire pairs must keep their order";
 
@@ -215,7 +215,7 @@ TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
          RM_STATUS_ERROR_NO_SUCH_TEST},
         {"running test without results", refuseWithPayload(RM_STATUS_ERROR_TEST_RUNNING, unusedWord),
          RM_STATUS_ERROR_TEST_RUNNING},
-        {"incomplete results", formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + loopback),
+        {"incomplete results", formatOrderToReplyWithPayload(opcodes::TEST_RESULTS, unusedWord + loopback),
          RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& row : rows) {
@@ -240,10 +240,10 @@ TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
     const std::string firstPhase = "0102fe00" + formatWord(12) + formatWord(9);
     const std::string secondPhase = "0304ff00" + formatWord(1) + formatWord(3);
     constexpr size_t SIZE_OF_OTHER_PHASES = 424;
-    agent.sendOrder(formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(12) + state + formatZeros(40) +
-                                                                  overallResult + phaseCount + "0000" + roundTrip +
-                                                                  distance + frameSize + buffers + firstPhase +
-                                                                  secondPhase + formatZeros(SIZE_OF_OTHER_PHASES)));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::DPORT_RESULTS, formatZeros(12) + state + formatZeros(40) + overallResult + phaseCount + "0000" +
+                                    roundTrip + distance + frameSize + buffers + firstPhase + secondPhase +
+                                    formatZeros(SIZE_OF_OTHER_PHASES)));
     memset(&dport, 0x5A, sizeof dport);  // fields that are not copied keep this value
     ASSERT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.results.DiagState, 5u);
@@ -279,31 +279,33 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     const std::string commonResults = formatZeros(sizeof(rm_diag_results));
     const std::string overallResult = "01", phaseCount = "ff", unused = "0000";
     constexpr size_t REST_OF_DPORT = sizeof(_RM_DIAG_RESULTS_DPORT) - sizeof(rm_diag_results) - 4;
-    agent.sendOrder(formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + overallResult +
-                                                                  phaseCount + unused + formatZeros(REST_OF_DPORT)));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::DPORT_RESULTS,
+        formatZeros(8) + commonResults + overallResult + phaseCount + unused + formatZeros(REST_OF_DPORT)));
     EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.NumPhases, 32);
 
     // The agent reports too many hops of a route. The record has space for 20.
     const std::string reserved = formatZeros(4), tooMany = "ffffffff";
     constexpr size_t REST_OF_ROUTE = sizeof(_RM_DiagResultsFTR) - 2 * 4;
-    agent.sendOrder(formatAcceptOrder(
+    agent.sendOrder(formatOrderToReplyWithPayload(
         opcodes::ROUTE_OF_TEST, formatZeros(4) + commonResults + reserved + tooMany + formatZeros(REST_OF_ROUTE)));
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
     // A loop map with more than 128 entries is rejected as bad data. A load list with more than 64 entries is rejected
     // with the general error. (The load list contains the programs in the flash memory of an adapter.)
-    agent.sendOrder(formatAcceptOrder(opcodes::LOOP_MAP, formatZeros(4) + formatWord(128 + 1) + formatZeros(128 * 4)));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::LOOP_MAP, formatZeros(4) + formatWord(128 + 1) + formatZeros(128 * 4)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
     constexpr size_t PROGRAM_SIZE = 100;
-    agent.sendOrder(formatAcceptOrder(opcodes::FLASH_PROGRAMS,
-                                      formatZeros(4) + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::FLASH_PROGRAMS, formatZeros(4) + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR);
 
     // The load list reports two entries, but contains only one.
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::FLASH_PROGRAMS, formatZeros(4) + formatWord(2) + formatZeros(PROGRAM_SIZE)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FLASH_PROGRAMS,
+                                                  formatZeros(4) + formatWord(2) + formatZeros(PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR_BAD_DATA);
 
     // The rejected replies have not changed the records.
@@ -319,8 +321,8 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
     constexpr size_t LAST_REGISTER = 78;  // index
     RM_PCI_REGISTERS_V2 registers;
     memset(&registers, 0x5A, sizeof registers);
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + formatWord(FIRST_REGISTER) + formatZeros(63 * 4)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS,
+                                                  formatZeros(4) + formatWord(FIRST_REGISTER) + formatZeros(63 * 4)));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.words[0], FIRST_REGISTER);
     EXPECT_EQ(registers.words[LAST_REGISTER], 0u) << "registers that were not read must be 0";
@@ -340,8 +342,9 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
                                       .explanation = RM_STATUS_ERROR_HBA_OVERHEAT,
                                       .payload = formatZeros(4) + formatWord(2) + diagVersion + deviceId}));
     // The agent also reports that the adapter supports the request for registers, and sends 79 registers.
-    agent.sendOrder(formatAcceptOrder(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
-    agent.sendOrder(formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(78 * 4)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(78 * 4)));
     constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);

@@ -29,7 +29,7 @@ TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
     // A download as a diagnostic test sends the length of the name before the name. It also returns a handle.
     constexpr uint32_t ANY_FLAGS = 0x01020304;
     uint32_t handle = 0;
-    agent.sendOrder(formatAcceptOrder(opcodes::DOWNLOAD_AS_TEST, "00000000 01020300"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DOWNLOAD_AS_TEST, "00000000 01020300"));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", ANY_FLAGS, &handle), RM_STATUS_OK);
     EXPECT_EQ(handle, 0x01020300u);
     EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(0) + portAndHost + formatWord(ANY_FLAGS) +

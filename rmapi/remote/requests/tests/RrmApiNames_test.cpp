@@ -84,7 +84,8 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
         {"refusal with a status", refuseBoth({.explanation = RM_STATUS_ERROR_TARGET_MODE}),
          RM_STATUS_ERROR_TARGET_MODE},
         {"short reply",
-         {formatAcceptOrder(opcodes::FEATURE, shortPayload), formatAcceptOrder(FEATURE_LIST, shortPayload)},
+         {formatOrderToReplyWithPayload(opcodes::FEATURE, shortPayload),
+          formatOrderToReplyWithPayload(FEATURE_LIST, shortPayload)},
          RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& row : rows) {

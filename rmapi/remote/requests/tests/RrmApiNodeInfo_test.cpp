@@ -67,7 +67,7 @@ protected:
     // words.
     static std::string formatPageOrder(const std::string& entries)
     {
-        return formatAcceptOrder(opcodes::TARGETS, formatZeros(16) + entries);
+        return formatOrderToReplyWithPayload(opcodes::TARGETS, formatZeros(16) + entries);
     }
 
     sim::TestAgent agent{"rrm-node-info=10.46.0.2", "", "many_targets.scn"};
@@ -114,7 +114,7 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
     }
 
     // The agent reports that the port has no target. The number is the fifth word of the payload.
-    agent.sendOrder(formatAcceptOrder(opcodes::TARGETS, "00000000 00000000 00000000 00000000 00000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::TARGETS, "00000000 00000000 00000000 00000000 00000000"));
     NodeList list(3);
     EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, 0u);
@@ -217,11 +217,11 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
          formatRefuseOrder(opcodes::TARGETS, {.reason = REASON_UNKNOWN_COMMAND, .explanation = UNUSED_EXPLANATION}),
          RM_STATUS_ERROR_NOT_SUPPORTED, ""},
         // The count is the fifth word of the payload, but this payload has only four words.
-        {"reply without the count", formatAcceptOrder(opcodes::TARGETS, formatZeros(16)), RM_STATUS_ERROR_BAD_DATA,
-         "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
+        {"reply without the count", formatOrderToReplyWithPayload(opcodes::TARGETS, formatZeros(16)),
+         RM_STATUS_ERROR_BAD_DATA, "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
         // With the header of 104 bytes, this reply has 9304 bytes.
-        {"reply that is too long", formatAcceptOrder(opcodes::TARGETS, formatZeros(9200)), RM_STATUS_ERROR_BAD_DATA,
-         "initreq - received data size 9304 > orig. receive size 9216 for host 10.46.0.2"},
+        {"reply that is too long", formatOrderToReplyWithPayload(opcodes::TARGETS, formatZeros(9200)),
+         RM_STATUS_ERROR_BAD_DATA, "initreq - received data size 9304 > orig. receive size 9216 for host 10.46.0.2"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);

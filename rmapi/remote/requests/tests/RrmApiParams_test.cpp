@@ -74,7 +74,7 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         agent.replyNormally();
-        agent.sendOrder(formatAcceptOrder(row.opcode, payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(row.opcode, payload));
         // The list has space for five parameters, and must receive three.
         const auto params = readList<RM_DriverParam>(row.list, 5, RM_STATUS_OK, 3);
         EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
@@ -91,8 +91,9 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
 TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 {
     // The agent sends the status 0xFB with each parameter, but the function must keep the caller's status: 13 and 14.
-    agent.sendOrder(formatAcceptOrder(opcodes::FIRMWARE_PARAMETERS, beginOfReply + formatFirmwareParameter("CGN-BS") +
-                                                                        formatFirmwareParameter("CGN-BW")));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::FIRMWARE_PARAMETERS,
+        beginOfReply + formatFirmwareParameter("CGN-BS") + formatFirmwareParameter("CGN-BW")));
     RM_FwParam params[2] = {{.status = 13}, {.status = 14}};
     uint32_t count = 2;
     EXPECT_EQ(RRM_GetFwParams(host, PORT, params, &count), RM_STATUS_OK);
@@ -113,7 +114,7 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
     // Each row contains the reply of the agent, the capacity of the caller's list, and the expected status and count.
     const auto formatReply = [&](const std::string& parameters) {
-        return formatAcceptOrder(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
+        return formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
     };
     const auto formatRefusal = [](uint32_t vendorByte) {
         constexpr uint32_t UNUSED_EXPLANATION = 5;
@@ -173,7 +174,7 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
                         .activation = 0x05060708,
                         .status = 0x0A0B0C0D,
                         .text = "help"};
-    agent.sendOrder(formatAcceptOrder(opcodes::SET_FIRMWARE_PARAMETER, "00000000 05000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::SET_FIRMWARE_PARAMETER, "00000000 05000000"));
     EXPECT_EQ(RRM_SetFwParam(host, PORT, &param), RM_STATUS_OK);
     EXPECT_EQ(param.activation, 5u);
 
@@ -208,8 +209,8 @@ TEST_F(RemoteParams, ReportsFailuresOfFirmwareParametersAndStatistics)
         {"refusal with a status and a word", refuseWithActivation, RM_STATUS_ERROR_PARAM_VALUE, 5},
         {"unknown command", formatRefusal(REASON_UNKNOWN_COMMAND, 0), RM_STATUS_ERROR_NOT_SUPPORTED, UNCHANGED},
         {"refusal without a status", formatRefusal(REASON_VENDOR, 0), RM_STATUS_ERROR, UNCHANGED},
-        {"short reply", formatAcceptOrder(opcodes::SET_FIRMWARE_PARAMETER, "00000000 0500"), RM_STATUS_ERROR_BAD_DATA,
-         UNCHANGED},
+        {"short reply", formatOrderToReplyWithPayload(opcodes::SET_FIRMWARE_PARAMETER, "00000000 0500"),
+         RM_STATUS_ERROR_BAD_DATA, UNCHANGED},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);

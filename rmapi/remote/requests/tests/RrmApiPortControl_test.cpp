@@ -146,19 +146,19 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
     // The third word of the payload says what makes the change take effect. A reply that is too short for this word is
     // rejected. Additional bytes at the end of a reply are ignored.
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
-    agent.sendOrder(formatAcceptOrder(opcodes::SET_PORT_ENABLED, "00000000 00000000 000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::SET_PORT_ENABLED, "00000000 00000000 000000"));
     EXPECT_EQ(enable(), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(activation, UNCHANGED);
-    agent.sendOrder(formatAcceptOrder(opcodes::SET_PORT_ENABLED, "00000000 00000000 00000005 ffffffff"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::SET_PORT_ENABLED, "00000000 00000000 00000005 ffffffff"));
     EXPECT_EQ(enable(), RM_STATUS_OK);
     EXPECT_EQ(activation, 5);
 
     // The support of bindings is in the second word of the payload. Short and long replies are handled in the same way.
     const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
-    agent.sendOrder(formatAcceptOrder(opcodes::BINDING_SUPPORT, "00000000 0000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::BINDING_SUPPORT, "00000000 0000"));
     EXPECT_EQ(readBindingSupport(), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(support, UNCHANGED);
-    agent.sendOrder(formatAcceptOrder(opcodes::BINDING_SUPPORT, "00000000 00001002 ffffffff"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::BINDING_SUPPORT, "00000000 00001002 ffffffff"));
     EXPECT_EQ(readBindingSupport(), RM_STATUS_OK);
     EXPECT_EQ(support, 0x1002);
 
@@ -179,7 +179,7 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
-        agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_LIBRARY_VERSION, row.payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_LIBRARY_VERSION, row.payload));
         EXPECT_EQ(RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion), row.status);
         EXPECT_EQ(firstVersion, row.firstVersion);
         EXPECT_EQ(secondVersion, row.secondVersion);

@@ -61,12 +61,12 @@ TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
     // The driver type is the second word of the reply. This reply ends within the word.
     constexpr uint32_t UNCHANGED = 77;
     uint32_t type = UNCHANGED;
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, "00000000 000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, "00000000 000000"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(type, UNCHANGED);
 
     // Additional bytes after the word are ignored.
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, "00000000 00000005 ffff"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, "00000000 00000005 ffff"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_OK);
     EXPECT_EQ(type, 5u);
 
@@ -77,7 +77,7 @@ TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
 
     // Clear the counters. The agent accepts the request.
     agent.replyNormally();
-    agent.sendOrder(formatAcceptOrder(opcodes::CLEAR_PHY_COUNTERS, "00000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::CLEAR_PHY_COUNTERS, "00000000"));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE)),
               PAYLOAD_MARK + formatHex(PORT) + formatHex(agent.host()));

@@ -142,7 +142,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
     };
     for (const auto& row : portRows) {
         SCOPED_TRACE(row.scenario);
-        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORTS, row.payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_PORTS, row.payload));
         PortList list(row.capacity);
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, list.list()), row.status);
         EXPECT_EQ(list.count(), row.count);
@@ -172,7 +172,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
     };
     for (const auto& row : targetRows) {
         SCOPED_TRACE(row.scenario);
-        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, row.payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_PORT_TARGETS, row.payload));
         TargetList list(CAPACITY);
         EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, list.list()), row.status);
         EXPECT_EQ(list.count(), row.count);
@@ -180,7 +180,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 
     // The agent sends two normal pages with 29 entries each, and then an empty page. The entries of the first two pages
     // must remain.
-    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
     agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));
     TargetList all(64);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, all.list()), RM_STATUS_OK);
@@ -257,15 +257,16 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
 TEST_F(RemoteVirtualPorts, AcceptsAReplyWithOnlyTheFunctionsThatFit)
 {
     // The reply has a long header, and reports six functions. It contains only the four functions that fit into the
-    // list, or all six. formatAcceptOrder() writes a short header, so zeros make this header longer.
+    // list, or all six. formatOrderToReplyWithPayload() writes a short header, so zeros make this header longer.
     constexpr size_t CAPACITY = 4;
     constexpr uint32_t FUNCTIONS = 6;
     for (const size_t sent : {CAPACITY, size_t(FUNCTIONS)}) {
         SCOPED_TRACE(testing::Message() << sent << " functions in the reply");
         constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, COUNT = 8;  // COUNT is the offset of the number
         const std::string sentNames(2 * sizeof(HBA_NAME) * sent, '7');
-        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_FUNCTIONS, formatZeros(LONG_HEADER - SHORT_HEADER + COUNT) +
-                                                                          formatWord(FUNCTIONS) + sentNames));
+        agent.sendOrder(formatOrderToReplyWithPayload(
+            opcodes::VIRTUAL_FUNCTIONS,
+            formatZeros(LONG_HEADER - SHORT_HEADER + COUNT) + formatWord(FUNCTIONS) + sentNames));
         FunctionList functions(CAPACITY);
         EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(functions.count(), FUNCTIONS);

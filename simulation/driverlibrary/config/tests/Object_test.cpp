@@ -353,7 +353,7 @@ TEST_F(Object, NewFirmwareRunsAfterNeededReset)
 {
     enum NeededReset : uint8_t { NO_RESET = 0, NEEDS_REBOOT = 1, NEEDS_RESET = 3 };
     const auto makeFirmware = [](uint16_t device, const char* version) {
-        const std::string file = sim::image::createGrpImage(device, version);
+        const std::string file = sim::image::createSli4FirmwareImage(device, version);
         return Bytes(file.begin(), file.end());
     };
     const sim::Port& port = this->port(DIREZOV_G5);

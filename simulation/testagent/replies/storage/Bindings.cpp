@@ -26,7 +26,7 @@ static void listBindings(const Request& request, Reply& reply)
     if (reply.refuseOnFailure(status))
         return;
     if (flags & PAGE)
-        writeNodeEntries(reply, *list, request.number(8));
+        writePageOfNodeEntries(reply, *list, request.number(8));
     else
         reply.writeCount(16, list->NumberOfEntries);
 }
@@ -105,7 +105,7 @@ static void setBindingMethod(const Request& request, Reply& reply)
 }
 static const Handler newSupport(0x177, setBindingMethod);
 
-static void replyBindingRange(const Request& request, Reply& reply)
+static void replyScsiAddressRangeForBindings(const Request& request, Reply& reply)
 {
     RM_BindingRange range{};
     if (reply.refuseOnFailure(LRM_GetRangeValue(request.name(8), &range)))
@@ -117,7 +117,7 @@ static void replyBindingRange(const Request& request, Reply& reply)
         offset += 4;
     }
 }
-static const Handler range(0x179, replyBindingRange);
+static const Handler range(0x179, replyScsiAddressRangeForBindings);
 
 // Simulates a restart of the driver, after which the stored bindings take effect.
 static std::string reloadDriver(const std::string&)

@@ -65,7 +65,7 @@ void handleAndReplyStatus(const Request& request, Reply& reply)
 }
 
 // Request 0x1EE lists the remote entities of a port. Byte 12 contains the capacity of the caller's list.
-RM_STATUS listRemoteEntities(const Request& request, Reply& reply)
+RM_STATUS listDhchapRemoteEntities(const Request& request, Reply& reply)
 {
     const auto& settingsOfPort = storedSettings[request.name(4)];
     reply.writeCount(8, uint32_t(settingsOfPort.size()));
@@ -78,7 +78,7 @@ RM_STATUS listRemoteEntities(const Request& request, Reply& reply)
     }
     return RM_STATUS_OK;
 }
-const Handler list(0x1EE, handleAndReplyStatus<listRemoteEntities>);
+const Handler list(0x1EE, handleAndReplyStatus<listDhchapRemoteEntities>);
 
 // Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
 RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
@@ -97,9 +97,9 @@ RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
     const HBA_NAME port = request.name(4), remoteEntity = request.name(20);
     AuthenticationSettings& settings = storedSettings[port][remoteEntity];
-    if (!settings.allowsChangeWithSecret(request.paddedBytes(52, SECRET_SIZE)))
+    if (!settings.allowsChangeWithSecret(request.zeroPaddedBytes(52, SECRET_SIZE)))
         return WRONG_SECRET;
-    settings.config = request.paddedBytes(12, CONFIG_SIZE);
+    settings.config = request.zeroPaddedBytes(12, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
 const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
@@ -111,7 +111,7 @@ RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
     const AuthenticationSettings* settings = findAuthenticationSettings(request, 12);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!settings->allowsChangeWithSecret(request.paddedBytes(20, SECRET_SIZE)))
+    if (!settings->allowsChangeWithSecret(request.zeroPaddedBytes(20, SECRET_SIZE)))
         return WRONG_SECRET;
     storedSettings[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
@@ -120,18 +120,18 @@ const Handler deletion(0x1F2, handleAndReplyStatus<removeAuthenticationSettings>
 
 // Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
 // current ones. The other two are empty.
-RM_STATUS replySecrets(const Request& request, Reply& reply)
+RM_STATUS replyDhchapSecrets(const Request& request, Reply& reply)
 {
     const AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.writeBytes(8, request.paddedBytes(12, 16).data(), 16);
+    reply.writeBytes(8, request.zeroPaddedBytes(12, 16).data(), 16);
     for (size_t i = 0; i < 4; ++i)
         reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? settings->secrets[i] : createEmptySecret()).data(),
                          SECRET_SIZE);
     return RM_STATUS_OK;
 }
-const Handler password(0x1F4, handleAndReplyStatus<replySecrets>);
+const Handler password(0x1F4, handleAndReplyStatus<replyDhchapSecrets>);
 
 // Request 0x1F5 contains a record like that in the reply to 0x1F4. The first secret must be the current secret of the
 // port. The last two secrets are the new ones.
@@ -140,10 +140,11 @@ RM_STATUS setSecrets(const Request& request, Reply&)
     AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!settings->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
+    if (!settings->allowsChangeWithSecret(request.zeroPaddedBytes(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
-        if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); containsSecret(secret))
+        if (const Bytes secret = request.zeroPaddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE);
+            containsSecret(secret))
             settings->secrets[i] = secret;
     return RM_STATUS_OK;
 }
@@ -160,7 +161,7 @@ _RM_DHCHAP_SECRET parseSecretRecord(const Bytes& bytes)
 }
 
 // Passes these settings, including the secrets, to the driver.
-RM_STATUS passSettingsToDriver(HBA_NAME port, HBA_NAME entity, const AuthenticationSettings& settings)
+RM_STATUS passAuthenticationSettingsToDriver(HBA_NAME port, HBA_NAME entity, const AuthenticationSettings& settings)
 {
     uint32_t buffer[16] = {};  // the list has a head of 16 bytes, and one entry of 48 bytes
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
@@ -185,7 +186,7 @@ RM_STATUS authenticate(const Request& request, Reply&)
 {
     // The settings are stored in the agent. The driver needs them for the authentication.
     if (const AuthenticationSettings* settings = findAuthenticationSettings(request, 12))
-        if (const RM_STATUS status = passSettingsToDriver(request.name(4), request.name(12), *settings))
+        if (const RM_STATUS status = passAuthenticationSettingsToDriver(request.name(4), request.name(12), *settings))
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }

@@ -43,7 +43,7 @@ Masks& getLunMasks(HBA_NAME port, uint32_t selector)
 
 // Returns the numbers of the target's LUNs. If there is no such port or target, the function refuses the request and
 // returns std::nullopt.
-std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targetName, Reply& reply)
+std::optional<std::vector<uint32_t>> listLunNumbersOrRefuse(HBA_NAME name, HBA_NAME targetName, Reply& reply)
 {
     sim::Port* port = findPort(name);
     if (!port) {
@@ -66,7 +66,7 @@ std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targ
 // Refuses the request if there is no such port or target. Returns whether the request was refused.
 bool refuseIfTargetIsUnknown(HBA_NAME port, HBA_NAME target, Reply& reply)
 {
-    return !listLunNumbers(port, target, reply);
+    return !listLunNumbersOrRefuse(port, target, reply);
 }
 
 // Request 0x1E1: byte 4 selects the active or the stored list. Byte 16 contains the port, byte 24 the target. The list
@@ -75,14 +75,14 @@ void listLuns(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
     const HBA_NAME port = request.name(16), target = request.name(24);
-    const auto luns = listLunNumbers(port, target, reply);
+    const auto luns = listLunNumbersOrRefuse(port, target, reply);
     if (!luns)
         return;
     reply.writeCount(8, uint32_t(luns->size()));
     reply.writeNumber(12, uint32_t(findPort(port)->getNumericSetting("lun-0-maskable", 1)));
     for (size_t i = 0; i < luns->size() && i < MAX_ENTRIES; ++i) {
         uint8_t fcpLun[8];
-        sim::storeLun(fcpLun, (*luns)[i]);
+        sim::encodeLun(fcpLun, (*luns)[i]);
         const uint32_t unmasked = getLunMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
         const size_t entry = FIRST_ENTRY + i * ENTRY_SIZE;
         reply.writeBytes(entry, fcpLun, sizeof fcpLun);
@@ -125,7 +125,7 @@ constexpr uint16_t PORT_MASK = 0x1E3;
 
 // Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored list. Byte 16 contains
 // the port, byte 24 the target. The reply contains 1 at byte 4 if the port or the target is unmasked.
-void replyIfLunsAreUnmasked(const Request& request, Reply& reply)
+void replyWhetherLunsAreUnmasked(const Request& request, Reply& reply)
 {
     Masks& masks = getLunMasks(request.name(16), request.number(4));
     if (!findPort(request.name(16)))
@@ -135,7 +135,7 @@ void replyIfLunsAreUnmasked(const Request& request, Reply& reply)
     else if (!refuseIfTargetIsUnknown(request.name(16), request.name(24), reply))
         reply.writeNumber(4, masks.isUnmasked(request.name(24)));
 }
-const Handler ofPort(PORT_MASK, replyIfLunsAreUnmasked), ofTarget(0x1E4, replyIfLunsAreUnmasked);
+const Handler ofPort(PORT_MASK, replyWhetherLunsAreUnmasked), ofTarget(0x1E4, replyWhetherLunsAreUnmasked);
 
 // Request 0x1E5 lets the port search for the LUNs of a target again. Byte 16 contains the port, byte 24 the target. The
 // stored masks of the target and of its LUNs become the active ones.

@@ -8,23 +8,23 @@ namespace agent {
 
 // Request 0x1E6: the request contains the LUN, the state and the option from byte 4 on, the port at byte 16, the
 // initiator at byte 32 and the target at byte 40.
-static void setLunState(const Request& request, Reply& reply)
+static void setOasStateOfLun(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetOASLunState(request.name(16), request.name(32), request.name(40), request.number(4),
                                              request.number(8), request.number(12)));
 }
-static const Handler state(0x1E6, setLunState);
+static const Handler state(0x1E6, setOasStateOfLun);
 
 // Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN at byte 8, the state at
 // byte 12, the option at byte 16, the port at byte 20, the initiator at byte 36 and the target at byte 44. The library
 // sends the option in little-endian byte order, unlike the LUN and the state.
-static void setLunInfo(const Request& request, Reply& reply)
+static void setOasStateAndPriorityOfLun(const Request& request, Reply& reply)
 {
     const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};
     reply.refuseOnFailure(
         LRM_SetOASLunInfo(request.name(20), request.name(36), request.name(44), request.numberLe(16), &info));
 }
-static const Handler info(0x1EB, setLunInfo);
+static const Handler info(0x1EB, setOasStateAndPriorityOfLun);
 
 static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES = 0x1E8;  // opcodes
 
@@ -77,7 +77,7 @@ static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIS
 // Request 0x750: byte 8 contains the port. Byte 8 of the reply contains the value of the driver parameter
 // VOzudPriority, even if the request is refused. The number of levels follows at byte 12. The levels begin at byte 24,
 // and are little-endian.
-static void listPriorityLevels(const Request& request, Reply& reply)
+static void listFabricPriorityLevels(const Request& request, Reply& reply)
 {
     _RM_PRIORITY_LEVEL_LIST list{};
     const bool isRefused = reply.refuseOnFailure(LRM_GetPriorityLevelList(request.name(8), &list));
@@ -90,6 +90,6 @@ static void listPriorityLevels(const Request& request, Reply& reply)
         reply.writeBytes(24 + 2 * i, level, sizeof level);
     }
 }
-static const Handler levels(0x750, listPriorityLevels);
+static const Handler levels(0x750, listFabricPriorityLevels);
 
 }  // namespace agent

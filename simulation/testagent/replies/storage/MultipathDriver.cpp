@@ -24,7 +24,7 @@ void appendNumber(Bytes& record, uint32_t value, size_t width)
         record.push_back(uint8_t(value >> 8 * i));  // little-endian
 }
 
-void appendText(Bytes& record, const std::string& text, size_t width)
+void appendTextOfWidth(Bytes& record, const std::string& text, size_t width)
 {
     append(record, copyPartAndPad({text.begin(), text.end()}, 0, width));
 }
@@ -143,7 +143,7 @@ Driver& driver()
 }
 
 // Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
-static std::string restartDriverWithRoutes(const std::string& count)
+static std::string restartDriverWithNewRoutes(const std::string& count)
 {
     driver() = createMultipathDriver();
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
@@ -151,7 +151,7 @@ static std::string restartDriverWithRoutes(const std::string& count)
                                    createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
     return DONE_REPLY;
 }
-static const ControlCommand routesOrder("routes", restartDriverWithRoutes);
+static const ControlCommand routesOrder("routes", restartDriverWithNewRoutes);
 
 // Carries out the order "multipath": resets all ports, and restarts the driver as one of this type (see
 // "multipath.type" in MultipathDriver.h).
@@ -161,7 +161,7 @@ static std::string restartDriverAsType(const std::string& type)
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
     // The driver reads its type only when it starts. After this restart, it has no routes.
     constexpr char NO_ROUTES[] = "0";
-    return restartDriverWithRoutes(NO_ROUTES);
+    return restartDriverWithNewRoutes(NO_ROUTES);
 }
 static const ControlCommand typeOrder("multipath", restartDriverAsType);
 
@@ -174,7 +174,7 @@ static const ControlCommand typeOrder("multipath", restartDriverAsType);
 // board 0 to the LUNs 0, 1 and 2 of this target.
 static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 {
-    restartDriverWithRoutes(count);
+    restartDriverWithNewRoutes(count);
     driver().paths.clear();
     uint64_t index = 0;
     for (const Route& route : driver().routes) {

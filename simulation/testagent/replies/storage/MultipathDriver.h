@@ -28,7 +28,7 @@ constexpr size_t MAX_ROUTE_PATHS = 8;  // highest number of paths that a route c
 
 void append(Bytes& record, const Bytes& more);
 void appendNumber(Bytes& record, uint32_t value, size_t width = 4);
-void appendText(Bytes& record, const std::string& text, size_t width);
+void appendTextOfWidth(Bytes& record, const std::string& text, size_t width);
 uint32_t readNumberLeAt(const Bytes& record, size_t position);
 // Returns `size` bytes of the record from `position` on. Bytes after the end of the record are 0.
 Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size);

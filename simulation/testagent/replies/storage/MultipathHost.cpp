@@ -11,23 +11,23 @@ namespace {
 
 // Request 0x198 lists the ways in which a route can use its paths (control types). The reply has a head of 208 bytes
 // that contains the number of control types, and then 40 bytes for each of these types.
-void listRouteControlTypes(const Request&, Reply& reply)
+void listPathSelectionMethods(const Request&, Reply& reply)
 {
     const std::string names[] = {"one path", "path set", "round robin"};
     Bytes types(208);
     for (uint32_t i = 0; i < std::size(names); ++i) {
         appendNumber(types, i + 1);
-        appendText(types, names[i], 36);
+        appendTextOfWidth(types, names[i], 36);
     }
     writeByteSwappedRecord(reply, 4, types);
     reply.writeCount(4, std::size(names));
 }
-const Handler controlTypes(0x198, listRouteControlTypes);
+const Handler controlTypes(0x198, listPathSelectionMethods);
 
 void replyDriverVersion(const Request&, Reply& reply)
 {
     Bytes version;
-    appendText(version, driver().type ? "Rendlow 2.2.44" : "", 128);
+    appendTextOfWidth(version, driver().type ? "Rendlow 2.2.44" : "", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
     writeByteSwappedRecord(reply, 12, version);
@@ -52,7 +52,7 @@ void listPorts(const Request& request, Reply& reply)
 const Handler ports(0x1A6, listPorts);
 
 // Request 0x1A7 converts the name of a port at byte 4 to its instance number. The reply contains the number at byte 8.
-void replyPortInstance(const Request& request, Reply& reply)
+void replyInstanceNumberOfPort(const Request& request, Reply& reply)
 {
     HBA_NAME name;
     std::ranges::copy(readByteSwappedRecord(request, 4, 8), name.wwn);
@@ -60,7 +60,7 @@ void replyPortInstance(const Request& request, Reply& reply)
     reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
     reply.writeNumber(8, uint32_t(instance));
 }
-const Handler instance(0x1A7, replyPortInstance);
+const Handler instance(0x1A7, replyInstanceNumberOfPort);
 
 // Request 0x1A8 converts the instance number of a port at byte 4 to its name. The reply contains the name at byte 8.
 void replyPortName(const Request& request, Reply& reply)
@@ -81,7 +81,7 @@ void replyUdevName(const Request& request, Reply& reply)
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
     // The size of the text must be a multiple of 4, because writeByteSwappedRecord() reverses whole words.
     Bytes text;
-    appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
+    appendTextOfWidth(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, uint32_t(path->udevName.size()));
     writeByteSwappedRecord(reply, 12, text);
@@ -90,7 +90,7 @@ const Handler udevName(0x1A9, replyUdevName);
 
 // Request 0x1AA lists the parameters of the multipath driver. The reply contains the number of parameters at byte 8,
 // and then 132 bytes for each parameter: its name, its value and 84 unused bytes.
-void listParameters(const Request&, Reply& reply)
+void listMultipathDriverParameters(const Request&, Reply& reply)
 {
     const std::pair<const char*, uint32_t> parameters[] = {
         {"log-verbose", 0},   {"hbeat-interval", driver().heartbeat[0]},
@@ -101,7 +101,7 @@ void listParameters(const Request&, Reply& reply)
     };
     Bytes records;
     for (const auto& [name, value] : parameters) {
-        appendText(records, name, 44);
+        appendTextOfWidth(records, name, 44);
         appendNumber(records, value);
         append(records, Bytes(84));
     }
@@ -109,17 +109,17 @@ void listParameters(const Request&, Reply& reply)
     reply.writeCount(8, std::size(parameters));
     writeByteSwappedRecord(reply, 12, records);
 }
-const Handler parameters(0x1AA, listParameters);
+const Handler parameters(0x1AA, listMultipathDriverParameters);
 
 // Request 0x1AB changes the heartbeat parameters of the multipath driver. Byte 4 contains the new value of the
 // parameter "hbeat-interval", byte 8 that of "hbeat-fail".
-void setDriverHeartbeat(const Request& request, Reply& reply)
+void setHeartbeatParameters(const Request& request, Reply& reply)
 {
     driver().heartbeat[0] = request.number(4);
     driver().heartbeat[1] = request.number(8);
     reply.writeNumber(4, RM_STATUS_OK);
 }
-const Handler heartbeat(0x1AB, setDriverHeartbeat);
+const Handler heartbeat(0x1AB, setHeartbeatParameters);
 
 }  // namespace
 }  // namespace agent::multipath

@@ -50,7 +50,7 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t 
 
 // Appends the number of entries, an unused word, and the entries. With the order "surplus", a test makes the agent
 // report too many entries. The number of additional entries is normally 0.
-void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
+void appendCountAndEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 {
     appendNumber(list, uint32_t(entries.size() / entrySize) + getTestOrders().extraCount);
     appendNumber(list, 0);
@@ -63,7 +63,7 @@ bool hasNoPaths(const Route& route)
     return std::ranges::count(driver().paths, &route, &Path::route) == 0;
 }
 
-Bytes createRouteList(const std::function<bool(const Route&)>& isWanted)
+Bytes createMultipathRouteList(const std::function<bool(const Route&)>& isWanted)
 {
     constexpr uint32_t VALID = 0x1;
     Bytes entries, list;
@@ -74,33 +74,33 @@ Bytes createRouteList(const std::function<bool(const Route&)>& isWanted)
         append(entries, route.device);
         appendNumber(entries, route.isValid ? VALID : 0);
     }
-    appendEntries(list, entries, ROUTE_SIZE);
+    appendCountAndEntries(list, entries, ROUTE_SIZE);
     return list;
 }
 
 void listRoutes(const Request& request, Reply& reply)
 {
     const auto isAnyRoute = [](const Route&) { return true; };
-    replyPieceOfList(request, reply, ROUTE_LIST_HEAD, ROUTE_SIZE, [&] { return createRouteList(isAnyRoute); });
+    replyPieceOfList(request, reply, ROUTE_LIST_HEAD, ROUTE_SIZE, [&] { return createMultipathRouteList(isAnyRoute); });
 }
 const Handler routes(0x190, listRoutes);
 
-void countRoutes(const Request&, Reply& reply)
+void countMultipathRoutes(const Request&, Reply& reply)
 {
     reply.writeCount(4, uint32_t(driver().routes.size()));
 }
-const Handler routeCount(0x191, countRoutes);
+const Handler routeCount(0x191, countMultipathRoutes);
 
 // Request 0x192 lists the routes without paths. Byte 4 contains the capacity of the caller's list. The list begins at
 // byte 4 of the reply. It is cut if it does not fit into one reply.
-void listFreeRoutes(const Request& request, Reply& reply)
+void listRoutesWithoutPaths(const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
-    Bytes list = createRouteList(hasNoPaths);
+    Bytes list = createMultipathRouteList(hasNoPaths);
     list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
     writeByteSwappedRecord(reply, 4, list);
 }
-const Handler freeRoutes(0x192, listFreeRoutes);
+const Handler freeRoutes(0x192, listRoutesWithoutPaths);
 
 // Returns whether the reply to a request with this opcode contains the path. `owner` is the route or
 // the device in the request.
@@ -149,7 +149,7 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // (0x196) or exported (0x1A2) paths of the host. The library reads the list in pieces, and byte 4 contains the offset
 // of the next piece. If the caller's list is too small, the request is refused, but the refusal contains the number of
 // paths.
-void listPaths(const Request& request, Reply& reply)
+void listMultipathPaths(const Request& request, Reply& reply)
 {
     const Identifier owner = readByteSwappedRecord(request, 8, IDENTIFIER_SIZE);
     const bool isFirstPiece = request.number(4) == 0;
@@ -157,7 +157,7 @@ void listPaths(const Request& request, Reply& reply)
         return reply.refuseWith(UNKNOWN);
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
-        appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
+        appendCountAndEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
         const uint32_t pathCount = readNumberLeAt(list, IDENTIFIER_SIZE);
         const uint32_t capacity = request.number(8 + IDENTIFIER_SIZE);
         if (pathCount > capacity)
@@ -165,8 +165,11 @@ void listPaths(const Request& request, Reply& reply)
         return list;
     });
 }
-const Handler pathLists[] = {
-    {ROUTE_PATHS, listPaths}, {0x194, listPaths}, {0x1AD, listPaths}, {0x196, listPaths}, {0x1A2, listPaths}};
+const Handler pathLists[] = {{ROUTE_PATHS, listMultipathPaths},
+                             {0x194, listMultipathPaths},
+                             {0x1AD, listMultipathPaths},
+                             {0x196, listMultipathPaths},
+                             {0x1A2, listMultipathPaths}};
 
 // Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free
 // paths of the host (0x197).
@@ -231,7 +234,7 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
 
 // Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths,
 // which begins with the identifier of the route. The reply contains the status at byte 4.
-void changeRoute(const Request& request, Reply& reply)
+void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 {
     const Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
     RM_STATUS status = UNKNOWN;
@@ -241,7 +244,7 @@ void changeRoute(const Request& request, Reply& reply)
         status = removePathsFromRoute(request, *route);
     reply.writeNumber(4, status);
 }
-const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
+const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOrRemovePathsOfRoute);
 
 // Request 0x19B: byte 4 contains the list of paths, which begins with the identifier of the new route. Byte 8196
 // contains the control record. The reply contains the status at byte 8.
@@ -263,7 +266,7 @@ const Handler creation(0x19B, createRoute);
 // Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request
 // if there is no such route.
 template <void (*handle)(const Request&, Route&, Reply&)>
-void runHandlerForRoute(const Request& request, Reply& reply)
+void callHandlerWithRoute(const Request& request, Reply& reply)
 {
     Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
     if (route)
@@ -280,21 +283,21 @@ void deleteRoute(const Request&, Route& route, Reply& reply)
     driver().routes.remove_if([&](const Route& other) { return &other == &route; });
     reply.writeNumber(8, RM_STATUS_OK);
 }
-const Handler deletion(0x19C, runHandlerForRoute<deleteRoute>);
+const Handler deletion(0x19C, callHandlerWithRoute<deleteRoute>);
 
 // Request 0x19D reads the control record of a route, which says which of its paths the route uses.
 void replyPathsUsedByRoute(const Request&, Route& route, Reply& reply)
 {
     writeByteSwappedRecord(reply, 4, route.control);
 }
-const Handler control(0x19D, runHandlerForRoute<replyPathsUsedByRoute>);
+const Handler control(0x19D, callHandlerWithRoute<replyPathsUsedByRoute>);
 
 // Request 0x19E changes which of its paths a route uses. Byte 76 contains the new control record.
 void setPathsUsedByRoute(const Request& request, Route& route, Reply&)
 {
     route.control = readRouteControlRecord(request, 76);
 }
-const Handler newControl(0x19E, runHandlerForRoute<setPathsUsedByRoute>);
+const Handler newControl(0x19E, callHandlerWithRoute<setPathsUsedByRoute>);
 
 // Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths. Only free paths can
 // be exported, and only exported paths can be imported. Otherwise, the request is refused.
@@ -320,7 +323,7 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 // - the path and its device
 // - the path twice
 template <void (*handle)(const Request&, Path&, Reply&)>
-void runHandlerForPath(const Request& request, Reply& reply)
+void callHandlerWithPath(const Request& request, Reply& reply)
 {
     const Identifier routeOrPath = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE),
                      pathOrDevice = readByteSwappedRecord(request, 76, IDENTIFIER_SIZE);
@@ -335,7 +338,7 @@ void runHandlerForPath(const Request& request, Reply& reply)
         reply.refuseWith(UNKNOWN);
 }
 
-void replyPathStatus(const Request&, Path& path, Reply& reply)
+void replyPathStateAndCounters(const Request&, Path& path, Reply& reply)
 {
     constexpr uint32_t RECORD_SIZE = 48;
     reply.writeNumber(4, RECORD_SIZE);
@@ -343,7 +346,7 @@ void replyPathStatus(const Request&, Path& path, Reply& reply)
     for (size_t i = 0; i < std::size(path.status); ++i)
         reply.writeNumber(12 + 4 * i, path.status[i]);
 }
-const Handler status(0x19F, runHandlerForPath<replyPathStatus>);
+const Handler status(0x19F, callHandlerWithPath<replyPathStateAndCounters>);
 
 // Request 0x1A0 sets the state and the four counters of a path. Byte 152 contains a word with a bit for each of these
 // values that is to be set. The values begin at byte 156.
@@ -354,7 +357,7 @@ void setPathStatus(const Request& request, Path& path, Reply&)
         if (request.number(152) >> i & 1)
             path.status[i] = request.number(156 + 4 * i);
 }
-const Handler newStatus(0x1A0, runHandlerForPath<setPathStatus>);
+const Handler newStatus(0x1A0, callHandlerWithPath<setPathStatus>);
 
 void replyPathInfo(const Request&, Path& path, Reply& reply)
 {
@@ -365,12 +368,12 @@ void replyPathInfo(const Request&, Path& path, Reply& reply)
     for (const uint32_t word :
          {RECORD_SIZE, path.number + 1000, path.number + 2000, path.number + 3000, path.number + 4000, 0u})
         appendNumber(info, word);
-    appendText(info, "path " + std::to_string(path.number), 16);
-    appendText(info, path.address, 20);
-    appendText(info, path.udevName, 80);
+    appendTextOfWidth(info, "path " + std::to_string(path.number), 16);
+    appendTextOfWidth(info, path.address, 20);
+    appendTextOfWidth(info, path.udevName, 80);
     writeByteSwappedRecord(reply, 4, info);
 }
-const Handler info(0x1A1, runHandlerForPath<replyPathInfo>);
+const Handler info(0x1A1, callHandlerWithPath<replyPathInfo>);
 
 }  // namespace
 }  // namespace agent::multipath

@@ -96,7 +96,7 @@ static const Handler luns(REPORT_LUNS, reportLuns), virtualLuns(0x165, reportLun
 // Sends a SCSI command to a LUN. Byte 8 of the request contains the LUN, byte 16 the port, byte 32 the target. For a
 // virtual port, byte 32 contains the virtual port and byte 40 the target.
 template <auto call, uint32_t LENGTH>
-static void sendLunCommand(const Request& request, Reply& reply)
+static void sendScsiCommandToLun(const Request& request, Reply& reply)
 {
     Buffers buffers;
     const auto lun = std::bit_cast<uint64_t>(request.name(8));  // a LUN has 8 bytes, like the name of a port
@@ -111,9 +111,9 @@ static void sendLunCommand(const Request& request, Reply& reply)
                       buffers.sense.data(), SENSE_SIZE);
     replyScsiDataOrSense(status, buffers, LENGTH, reply);
 }
-static const Handler inquiry(0x163, sendLunCommand<LRM_ScsiInquiry, 252>);
-static const Handler capacity(0x164, sendLunCommand<LRM_ScsiReadCapacity, 16>);
-static const Handler virtualInquiry(0x166, sendLunCommand<LRM_VpScsiInquiry, 252>);
-static const Handler virtualCapacity(0x167, sendLunCommand<LRM_VpScsiReadCapacity, 16>);
+static const Handler inquiry(0x163, sendScsiCommandToLun<LRM_ScsiInquiry, 252>);
+static const Handler capacity(0x164, sendScsiCommandToLun<LRM_ScsiReadCapacity, 16>);
+static const Handler virtualInquiry(0x166, sendScsiCommandToLun<LRM_VpScsiInquiry, 252>);
+static const Handler virtualCapacity(0x167, sendScsiCommandToLun<LRM_VpScsiReadCapacity, 16>);
 
 }  // namespace agent

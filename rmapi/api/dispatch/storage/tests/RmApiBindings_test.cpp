@@ -178,7 +178,8 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
     // RM_STATUS_ERROR.
     constexpr size_t PAGE_HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry), HEX_DIGITS_PER_BYTE = 2;
     const auto replyWithPage = [&](size_t size) {
-        return formatAcceptOrder(opcodes::BINDINGS, std::string(HEX_DIGITS_PER_BYTE * (PAGE_HEADER + size), '0'));
+        return formatOrderToReplyWithPayload(opcodes::BINDINGS,
+                                             std::string(HEX_DIGITS_PER_BYTE * (PAGE_HEADER + size), '0'));
     };
     constexpr char REASON_AND_STATUS[] = " ff 0 5";  // reason 0xFF, explanation 0, RM_STATUS_ERROR_WWN_FORMAT
     const std::string refusal = std::string("refuse ") + opcodes::BINDINGS + REASON_AND_STATUS;

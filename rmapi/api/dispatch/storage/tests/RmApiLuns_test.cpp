@@ -145,7 +145,7 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
     const std::string unusedWords(16, '0'), count = "00000258";
     constexpr size_t ENTRY_DIGITS = 2 * 36;
     const auto replyWithEntries = [&](size_t digits) {
-        return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
+        return formatOrderToReplyWithPayload(opcode, unusedWords + count + std::string(digits, '0'));
     };
     // If the agent refuses the first request, the call fails at once. If it refuses a later request, the library sends
     // this request again. So with two refusals, the list needs five requests. After the first request, the library

@@ -73,7 +73,8 @@ TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 
     // The reply has the length of a reply from an older agent, which does not support this function.
     constexpr size_t OLDER_LENGTH = 168, HEX_DIGITS_PER_BYTE = 2;
-    agent->sendOrder(formatAcceptOrder(opcodes::PRIORITY_LEVELS, std::string(HEX_DIGITS_PER_BYTE * OLDER_LENGTH, '1')));
+    agent->sendOrder(
+        formatOrderToReplyWithPayload(opcodes::PRIORITY_LEVELS, std::string(HEX_DIGITS_PER_BYTE * OLDER_LENGTH, '1')));
     EXPECT_EQ(readLevels(name), (Levels{.status = RM_STATUS_ERROR_NOT_SUPPORTED, .setting = UNTOUCHED}));
 }
 

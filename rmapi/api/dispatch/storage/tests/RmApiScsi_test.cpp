@@ -269,7 +269,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
             if (isLocal())
                 setLocalReply(cutReply);
             else
-                agent->sendOrder(formatAcceptOrder(row.opcode, unusedWord + formatHex(cutReply)));
+                agent->sendOrder(formatOrderToReplyWithPayload(row.opcode, unusedWord + formatHex(cutReply)));
 
             const bool isAccepted = length >= row.minLength;
             ASSERT_EQ(row.send(row.capacity), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA);

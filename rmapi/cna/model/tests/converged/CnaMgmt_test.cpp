@@ -36,8 +36,8 @@ protected:
     // again. Returns the tag of the new initiator.
     int32_t addSecondInitiator()
     {
-        service::Node& initiator = service.at(ISCSI).findOrCreate("LogicalHBA4");
-        initiator.copyDefaultValues("initiator");
+        service::Node& initiator = service.at(ISCSI).findOrCreateNode("LogicalHBA4");
+        initiator.copyDefaultValuesOfKind("initiator");
         rebuildModel();
         return initiator.tag();
     }

@@ -28,7 +28,7 @@ protected:
     Solaris()
     {
         install();
-        startLocalAdapters();
+        initializeLocalAdapters();
     }
 
     // Installs the driver on release 5.11 of Solaris, without configuration files.

@@ -156,7 +156,8 @@ TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
     constexpr size_t LIST_SIZE = sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY);
     std::vector<uint32_t> listWithOneEntry(LIST_SIZE / sizeof(uint32_t));
     auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(listWithOneEntry.data());
-    agent.sendOrder(formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + listHead + entry + entry + entry));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + listHead + entry + entry + entry));
     ASSERT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_OK);
     EXPECT_EQ(connections->numberOfEntries, 1);
     EXPECT_EQ(connections->entries[0].flags, 0x18u);
@@ -168,8 +169,8 @@ TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 
     // Read the FIP parameters: a version, the beginning of MAC addresses (0efc02), a flag, and the VLAN 0x304.
     RM_FCOE_FIP_PARAMS fip{};
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc02 01 0304 0000")));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FIP_SETTINGS,
+                                                  PAYLOAD_MARK + std::string("01000000 0efc02 01 0304 0000")));
     ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(fip), bytesOf(RM_FCOE_FIP_PARAMS{1, {}, {0x0E, 0xFC, 2}, 1, 0x304}));
 
@@ -182,8 +183,8 @@ TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
     // The forwarders: their number, the number of active ones, and two entries. An entry has a state of 3, a keep-alive
     // period of 8000 and a priority of 128.
     const std::string forwarder = formatZeros(22) + "0003" + formatZeros(516) + formatWord(8000) + "0000 0080 00000000";
-    agent.sendOrder(formatAcceptOrder(opcodes::FOUND_FORWARDERS,
-                                      PAYLOAD_MARK + formatWord(2) + formatWord(1) + forwarder + forwarder));
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::FOUND_FORWARDERS, PAYLOAD_MARK + formatWord(2) + formatWord(1) + forwarder + forwarder));
 
     // A list that is too small receives only the needed capacity.
     const SizedList smallList(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
@@ -236,8 +237,8 @@ TEST_F(ManagedDcb, ReadsEventsInPages)
     // three numbers: all events, the events that follow this page, and the events in this page.
     wholeLog->count = EVENTS;
     agent.replyNormallyTo(opcodes::EVENT_LOG);
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::EVENT_LOG, PAYLOAD_MARK + formatWord(5) + formatWord(5) + formatWord(0)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::EVENT_LOG,
+                                                  PAYLOAD_MARK + formatWord(5) + formatWord(5) + formatWord(0)));
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_OK);
 
     // Clear the log. The first request fails, because no program uses this TCP port.

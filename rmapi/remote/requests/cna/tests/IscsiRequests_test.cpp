@@ -90,7 +90,7 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
-        agent.sendOrder(formatAcceptOrder(opcodes::ISCSI_TARGETS, row.payload));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ISCSI_TARGETS, row.payload));
         EXPECT_EQ(readTargets(CAPACITY, agent.host()), row.status);
         EXPECT_EQ(list()->num_entries, row.count);
     }

@@ -376,8 +376,8 @@ TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
     ASSERT_EQ(config.Ipv6Available, 1);
 
     // The agent sends an unused word, and then settings whose bytes are all 0.
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::NETWORK_SETTINGS, PAYLOAD_MARK + formatWord(0) + formatZeros(sizeof config)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::NETWORK_SETTINGS,
+                                                  PAYLOAD_MARK + formatWord(0) + formatZeros(sizeof config)));
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     EXPECT_EQ(config.Ipv6Available, 0);
 }

@@ -358,7 +358,7 @@ TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_BAD_DATA);
 
     // A reply with a short header means that the agent does not support the request.
-    agent.sendOrder(formatAcceptOrder(opcodes::LINK_CONFIGURATIONS, PAYLOAD_MARK));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::LINK_CONFIGURATIONS, PAYLOAD_MARK));
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 

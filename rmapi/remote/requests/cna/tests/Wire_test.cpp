@@ -344,10 +344,11 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
     const std::string connection(2 * CONNECTION_SIZE, '1'), forwarder(2 * FORWARDER_SIZE, '1');
     const std::string forwarderCount = formatWord(1), activeForwarderCount = formatWord(1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
-    agent.sendOrder(formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + fipParameters));
-    agent.sendOrder(formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + headOfConnectionList + connection));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FIP_SETTINGS, PAYLOAD_MARK + fipParameters));
     agent.sendOrder(
-        formatAcceptOrder(opcodes::FOUND_FORWARDERS, PAYLOAD_MARK + forwarderCount + activeForwarderCount + forwarder));
+        formatOrderToReplyWithPayload(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + headOfConnectionList + connection));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FOUND_FORWARDERS,
+                                                  PAYLOAD_MARK + forwarderCount + activeForwarderCount + forwarder));
 
     constexpr size_t LONGEST_WITHOUT_DATA = 7;  // a payload of up to 7 bytes contains no complete data
     for (const Row& row : ROWS) {

@@ -148,7 +148,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
         constexpr size_t DIGITS_OF_RECORD = 2 * sizeof(RM_EVENTLOG_CONFIG_ALL);
         record.resize(DIGITS_OF_RECORD, '0');
-        return formatAcceptOrder(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + none + record);
+        return formatOrderToReplyWithPayload(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + none + record);
     };
     agent->sendOrder(formatSettingsOrder(formatWord(64 + 1)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
@@ -229,13 +229,14 @@ TEST_F(DumpRequests, ReadsTheNamesOfDumpFilesInPages)
     // A reply contains the number of names in this page, the total, an unused word, and the names. In this reply, the
     // total is 1, but the page contains no name.
     agent->replyNormally();
-    agent->sendOrder(
-        formatAcceptOrder(opcodes::DUMP_FILE_NAMES, PAYLOAD_MARK + formatWord(0) + formatWord(1) + formatWord(0)));
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::DUMP_FILE_NAMES,
+                                                   PAYLOAD_MARK + formatWord(0) + formatWord(1) + formatWord(0)));
     readRemoteNames(RM_STATUS_ERROR_BAD_DATA);
 
     // The name fills its whole field of 256 bytes without a NUL. The last character is cut off.
-    agent->sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, PAYLOAD_MARK + formatWord(1) + formatWord(1) +
-                                                                     formatWord(0) + formatHex(std::string(256, 'D'))));
+    agent->sendOrder(formatOrderToReplyWithPayload(
+        opcodes::DUMP_FILE_NAMES,
+        PAYLOAD_MARK + formatWord(1) + formatWord(1) + formatWord(0) + formatHex(std::string(256, 'D'))));
     EXPECT_EQ(readRemoteNames(), Names{std::string(255, 'D')});
 
     // The agent does not support the request.
@@ -259,9 +260,10 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
         formatRefuseOrder(opcodes::READ_FILE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY});
     const std::string busyWithExplanation = formatRefuseOrder(
         opcodes::READ_FILE, {.reason = REASON_OTHER, .explanation = 1, .vendorByte = RM_STATUS_ERROR_HBA_BUSY});
-    const std::string emptyPiece = formatAcceptOrder(opcodes::READ_FILE, PAYLOAD_MARK + formatWord(0) + formatWord(0));
-    const std::string pieceLongerThanFile =
-        formatAcceptOrder(opcodes::READ_FILE, PAYLOAD_MARK + formatWord(2) + formatWord(4) + formatHex("abcd"));
+    const std::string emptyPiece =
+        formatOrderToReplyWithPayload(opcodes::READ_FILE, PAYLOAD_MARK + formatWord(0) + formatWord(0));
+    const std::string pieceLongerThanFile = formatOrderToReplyWithPayload(
+        opcodes::READ_FILE, PAYLOAD_MARK + formatWord(2) + formatWord(4) + formatHex("abcd"));
     const std::string afterTwoPieces = formatSkipOrder(opcodes::READ_FILE, 2);
     const struct {
         const char* scenario;

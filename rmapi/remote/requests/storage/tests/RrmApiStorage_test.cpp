@@ -231,8 +231,8 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
     // The request for a list contains the capacity, and then the beginning of the caller's list: the same capacity as a
-    // little-endian number, and the entities without their last word (see writeEntityList()). This list has space for
-    // two entities with two words each.
+    // little-endian number, and the entities without their last word (see writeDhchapEntityList()). This list has space
+    // for two entities with two words each.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
@@ -268,9 +268,10 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
         };
         constexpr size_t SECRET_SIZE = 4 + FIELD_SIZE;
         constexpr size_t NEW_SECRETS = 2 * SECRET_SIZE;  // at the end of the record
-        return formatAcceptOrder(opcodes::DHCHAP_SECRETS, PAYLOAD_MARK + formatWord(RM_STATUS_OK) +
-                                                              virtualPortAndTarget + formatSecret(localLength) +
-                                                              formatSecret(remoteLength) + formatZeros(NEW_SECRETS));
+        return formatOrderToReplyWithPayload(opcodes::DHCHAP_SECRETS,
+                                             PAYLOAD_MARK + formatWord(RM_STATUS_OK) + virtualPortAndTarget +
+                                                 formatSecret(localLength) + formatSecret(remoteLength) +
+                                                 formatZeros(NEW_SECRETS));
     };
 
     // One of the two secrets is too long.
@@ -401,7 +402,7 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
     };
     expectStatuses({
         {"a binding that is too short", setBinding,
-         formatAcceptOrder(opcodes::SET_BINDINGS, formatZeros(BEFORE_BINDINGS + BINDING_SIZE - 4)),
+         formatOrderToReplyWithPayload(opcodes::SET_BINDINGS, formatZeros(BEFORE_BINDINGS + BINDING_SIZE - 4)),
          RM_STATUS_ERROR_BAD_DATA},
         {"a refusal with a status, but without the reason REASON_VENDOR", setBinding,
          formatRefuseOrder(opcodes::SET_BINDINGS, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_SET_PBIND}),
@@ -422,13 +423,13 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
     RM_BindingRange range{.extra = 77};
     const Call readRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
     expectStatuses({
-        {"a range that is too short", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, unusedWord + fiveWords),
-         RM_STATUS_ERROR_BAD_DATA},
+        {"a range that is too short", readRange,
+         formatOrderToReplyWithPayload(opcodes::TARGET_ID_RANGE, unusedWord + fiveWords), RM_STATUS_ERROR_BAD_DATA},
         // For this request, the vendor byte of a refusal is not a status.
         {"a refusal whose status is ignored", readRange,
          formatRefuseOrder(opcodes::TARGET_ID_RANGE, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}), RM_STATUS_ERROR},
-        {"a range from an older agent", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, rangeOfOlderAgent),
-         RM_STATUS_OK},
+        {"a range from an older agent", readRange,
+         formatOrderToReplyWithPayload(opcodes::TARGET_ID_RANGE, rangeOfOlderAgent), RM_STATUS_OK},
     });
     EXPECT_EQ(range.maxLun, MAX_LUN);
     EXPECT_EQ(range.extra, 0u) << "the reply of an older agent does not contain this value";
@@ -474,14 +475,15 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
                                           .statusWordPosition = DATA_POSITION + senseSize - 4});
     };
     expectStatuses({
-        {"no data", inquiry, formatAcceptOrder(opcodes::SCSI_INQUIRY, unused), RM_STATUS_ERROR_BAD_DATA},
+        {"no data", inquiry, formatOrderToReplyWithPayload(opcodes::SCSI_INQUIRY, unused), RM_STATUS_ERROR_BAD_DATA},
         {"a byte more than the buffer", inquiry,
-         formatAcceptOrder(opcodes::SCSI_INQUIRY, unused + formatZeros(INQUIRY_SIZE + 1)),
+         formatOrderToReplyWithPayload(opcodes::SCSI_INQUIRY, unused + formatZeros(INQUIRY_SIZE + 1)),
          RM_STATUS_ERROR_BUFFER_TOO_SMALL},
         {"the longest reply", virtualInquiry,
-         formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(255)), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(255)), RM_STATUS_OK},
         {"a reply that is too long", virtualInquiry,
-         formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)), RM_STATUS_ERROR_BAD_DATA},
+         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)),
+         RM_STATUS_ERROR_BAD_DATA},
 
         // For real ports, a check condition must have the reason "vendor" and no explanation. For virtual ports, these
         // two fields are not checked.
@@ -500,12 +502,13 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         // These replies contain the number of the last block, the size of a block, and again the number of the last
         // block, but with 64 bits. The second number is needed only if the first number is ffffffff.
         {"incomplete number of the last block", readCapacity,
-         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
+         formatOrderToReplyWithPayload(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
          RM_STATUS_ERROR_BAD_DATA},
         {"complete capacity", readCapacity,
-         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 0000000200000000"), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 0000000200000000"),
+         RM_STATUS_OK},
         {"blocks without a size", readCapacity,
-         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + formatWord(999) + formatZeros(12)),
+         formatOrderToReplyWithPayload(opcodes::SCSI_READ_CAPACITY, unused + formatWord(999) + formatZeros(12)),
          RM_STATUS_ERROR_BAD_DATA},
 
         // A list of LUNs has a header of 8 bytes, which begins with the size of all LUNs. The list may be incomplete
@@ -513,17 +516,19 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"too many sense data for a list", reportLuns,
          formatCheckConditionOrder(opcodes::SCSI_REPORT_LUNS, SENSE_SIZE + 1), RM_STATUS_ERROR},
         {"incomplete list", reportLuns,
-         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8) + formatZeros(12)),
+         formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS,
+                                       unused + formatWord(LUN_LIST_SIZE - 8) + formatZeros(12)),
          RM_STATUS_ERROR_BAD_DATA},
         {"list without LUNs", reportLuns,
-         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
+         formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
          RM_STATUS_ERROR_BAD_DATA},
         // This reply announces LUNs of 24 bytes. With the header, they need 32 bytes, but the buffer has 24. So the
         // caller must read the list again anyway, and it does not matter that the LUNs are missing.
         {"list that is larger than the buffer", reportLuns,
-         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
         {"largest list", reportLuns,
-         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + "fffffff8" + formatZeros(100)), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + "fffffff8" + formatZeros(100)),
+         RM_STATUS_OK},
 
         // The function for the mapping of targets returns only a few statuses of the agent. It replaces all other
         // statuses with RM_STATUS_ERROR.
@@ -556,18 +561,19 @@ TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
          formatRefuseOrder(opcodes::DHCHAP_STATE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY}),
          RM_STATUS_ERROR},
         {"reply that ends within the status", readState,
-         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD - 1)), RM_STATUS_ERROR},
+         formatOrderToReplyWithPayload(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD - 1)), RM_STATUS_ERROR},
         {"reply that is too long", readState,
-         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(LONGEST_PAYLOAD + 1)), RM_STATUS_ERROR},
+         formatOrderToReplyWithPayload(opcodes::DHCHAP_STATE, formatZeros(LONGEST_PAYLOAD + 1)), RM_STATUS_ERROR},
         {"failure in an accepted reply", readState,
-         formatAcceptOrder(opcodes::DHCHAP_STATE,
-                           unused + formatWord(RM_STATUS_ERROR_NOT_CONFIGURED) + formatZeros(RECORD_SIZE)),
+         formatOrderToReplyWithPayload(opcodes::DHCHAP_STATE,
+                                       unused + formatWord(RM_STATUS_ERROR_NOT_CONFIGURED) + formatZeros(RECORD_SIZE)),
          RM_STATUS_ERROR_NOT_CONFIGURED},
         {"reply that ends within the record", readState,
-         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD + RECORD_SIZE - 1)),
+         formatOrderToReplyWithPayload(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD + RECORD_SIZE - 1)),
          RM_STATUS_ERROR_BAD_DATA},
         {"list with two entries that contains only one", readList,
-         formatAcceptOrder(opcodes::DHCHAP_ENTITIES, formatZeros(BEFORE_RECORD) + formatWord(2) + formatZeros(8)),
+         formatOrderToReplyWithPayload(opcodes::DHCHAP_ENTITIES,
+                                       formatZeros(BEFORE_RECORD) + formatWord(2) + formatZeros(8)),
          RM_STATUS_ERROR_BAD_DATA},
     });
     EXPECT_EQ(state.state, UNCHANGED) << "none of these replies may change the caller's record";
@@ -584,7 +590,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     // These rows read the number of routes, which must be the last word of the reply.
     expectStatuses({
         {"a reply that is too long", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
-         formatAcceptOrder(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
+         formatOrderToReplyWithPayload(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
         {"a refusal without the reason REASON_VENDOR, whose status is ignored",
          [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
          formatRefuseOrder(opcodes::ROUTE_COUNT, {.reason = REASON_OTHER, .vendorByte = 5}), RM_STATUS_ERROR},
@@ -602,7 +608,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         return RRM_mplGetRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get());
     };
     const auto formatChunkOrder = [&](uint32_t position, const std::string& content) {
-        return formatAcceptOrder(opcodes::ROUTES, unused + formatWord(position) + content);
+        return formatOrderToReplyWithPayload(opcodes::ROUTES, unused + formatWord(position) + content);
     };
     expectStatuses({
         {"more data than the list can contain", readRoutes,
@@ -618,7 +624,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         // The list of free routes is not sent in chunks, but in one reply.
         {"two free routes, of which one is missing",
          [&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
-         formatAcceptOrder(opcodes::FREE_ROUTES, unused + formatWord(2) + formatZeros(4 + ROUTE_SIZE)),
+         formatOrderToReplyWithPayload(opcodes::FREE_ROUTES, unused + formatWord(2) + formatZeros(4 + ROUTE_SIZE)),
          RM_STATUS_ERROR_BAD_DATA},
     });
 
@@ -630,8 +636,9 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         return RRM_mplGetRouteControlTypes(from, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 40).get());
     };
     const auto formatTypesOrder = [&](uint32_t reportedCount, uint32_t sentCount) {
-        return formatAcceptOrder(opcodes::CONTROL_TYPES,
-                                 unused + formatWord(reportedCount) + formatZeros(HEADER_SIZE + sentCount * TYPE_SIZE));
+        return formatOrderToReplyWithPayload(
+            opcodes::CONTROL_TYPES,
+            unused + formatWord(reportedCount) + formatZeros(HEADER_SIZE + sentCount * TYPE_SIZE));
     };
     expectStatuses({
         {"as many types as possible", [&] { return readTypes(host); }, formatTypesOrder(MOST_TYPES, MOST_TYPES),
@@ -641,7 +648,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         {"two types, of which one is missing", [&] { return readTypes(host); }, formatTypesOrder(2, 1),
          RM_STATUS_ERROR_BAD_DATA},
         {"an incomplete entry", [&] { return readTypes(host); },
-         formatAcceptOrder(opcodes::CONTROL_TYPES, formatZeros(8 + HEADER_SIZE + TYPE_SIZE - 4)),
+         formatOrderToReplyWithPayload(opcodes::CONTROL_TYPES, formatZeros(8 + HEADER_SIZE + TYPE_SIZE - 4)),
          RM_STATUS_ERROR_BAD_DATA},
         {"a host without an agent", [&] { return readTypes(HOST_WITHOUT_AGENT); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
@@ -668,14 +675,15 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_BAD_DATA},
         {"as many exported paths as possible",
          [&] { return RRM_mplExportPaths(host, PORT, makePathList(MOST_EXPORTED_PATHS).get()); },
-         formatAcceptOrder(opcodes::EXPORT_PATHS, formatZeros(8)), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::EXPORT_PATHS, formatZeros(8)), RM_STATUS_OK},
         {"a buffer that is smaller than the header of a control record",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_HEADER - 1); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
         {"a reply whose control record of type 1 is one word too short",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_SIZE_OF_TYPE_1); },
-         formatAcceptOrder(opcodes::ROUTE_CONTROL,
-                           unused + formatWord(1) + formatZeros(CONTROL_SIZE_OF_TYPE_1 - 2 * sizeof(uint32_t))),
+         formatOrderToReplyWithPayload(
+             opcodes::ROUTE_CONTROL,
+             unused + formatWord(1) + formatZeros(CONTROL_SIZE_OF_TYPE_1 - 2 * sizeof(uint32_t))),
          RM_STATUS_ERROR_BAD_DATA},
         {"an interval that is too long", [&] { return RRM_mplSetCfgParam(host, PORT, 0, LONGEST_INTERVAL + 1); },
          NO_REQUEST, RM_STATUS_ERROR},
@@ -689,18 +697,19 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     const Call readUdevName = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     expectStatuses({
         {"a name that is too long", readUdevName,
-         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(LONGEST_UDEV_NAME + 1) + formatZeros(252)),
+         formatOrderToReplyWithPayload(opcodes::UDEV_NAME,
+                                       formatZeros(8) + formatWord(LONGEST_UDEV_NAME + 1) + formatZeros(252)),
          RM_STATUS_ERROR},
         {"a name that is shorter than its length", readUdevName,
-         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(5) + formatZeros(4)),
+         formatOrderToReplyWithPayload(opcodes::UDEV_NAME, formatZeros(8) + formatWord(5) + formatZeros(4)),
          RM_STATUS_ERROR_BAD_DATA},
     });
 
     // The multipath driver reports a failure, but also sends a number.
     expectStatuses({
         {"a failure with a number", [&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
-         formatAcceptOrder(opcodes::DEVICE_INSTANCE,
-                           unused + formatWord(RM_STATUS_ERROR_INVALID_HANDLE) + formatWord(5)),
+         formatOrderToReplyWithPayload(opcodes::DEVICE_INSTANCE,
+                                       unused + formatWord(RM_STATUS_ERROR_INVALID_HANDLE) + formatWord(5)),
          RM_STATUS_ERROR_INVALID_HANDLE},
     });
     EXPECT_EQ(number, 5) << "the number must be copied even if the status is a failure";
@@ -717,14 +726,14 @@ TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
 
     // The second chunk is empty.
     agent.sendOrder("routes " + std::to_string(ROUTES));
-    agent.sendOrder(formatAcceptOrder(opcodes::ROUTES, headOfSecondChunk));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ROUTES, headOfSecondChunk));
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
     // The second chunk contains 10 bytes, but only the first 8 bytes are complete words. So the third request begins
     // after these 8 bytes.
     agent.replyNormally();
-    agent.sendOrder(formatAcceptOrder(opcodes::ROUTES, headOfSecondChunk + formatZeros(10)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ROUTES, headOfSecondChunk + formatZeros(10)));
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
     agent.sendOrder(formatLimitOrder(opcodes::ROUTES, 1));
     ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_OK);

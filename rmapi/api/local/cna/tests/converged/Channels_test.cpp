@@ -212,7 +212,7 @@ TEST_F(LocalChannels, HaveVlanIdsThatDependOnTheMode)
     // The port has more channels than the record of the caller can hold.
     service::Node& list = service.at(converged::PORT).at("ChannelManagement");
     while (list.childrenOfType("Channel").size() < 20)
-        list.add("Channel").mergeFrom(list.at("Channel6"));
+        list.add("Channel").copyPropertiesAndChildrenFrom(list.at("Channel6"));
     EXPECT_EQ(readChannels().channelCount, 16u);
 }
 

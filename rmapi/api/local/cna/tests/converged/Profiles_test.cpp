@@ -269,7 +269,7 @@ TEST_F(LocalProfiles, AreListed)
     constexpr size_t CAPACITY = 32;
     MalProfileInfo info{};
     while (profiles().childrenOfType("Profile").size() < CAPACITY + 1)
-        profiles().add("Profile").mergeFrom(profiles().at("Profile0"));
+        profiles().add("Profile").copyPropertiesAndChildrenFrom(profiles().at("Profile0"));
     EXPECT_EQ(MAL_GetProfileInfo(service.tag(converged::NEWEST_ADAPTER), &info), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(info.valid, 0u);
 }
