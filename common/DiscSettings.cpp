@@ -47,7 +47,7 @@ static bool unlockDiscoverySettings(int lock)
     return released;
 }
 
-static int changeSetting(const char* caller, const char* key, const char* value)
+static int changeDiscoverySetting(const char* caller, const char* key, const char* value)
 {
     int lock;
     if (!lockDiscoverySettings(&lock)) {
@@ -79,12 +79,12 @@ void getDiscConfigStrValue(char* value, uint32_t size, const char* key)
 
 int setDiscConfigIntValue(int32_t value, const char* key)
 {
-    return changeSetting(__func__, key, std::to_string(value).c_str());
+    return changeDiscoverySetting(__func__, key, std::to_string(value).c_str());
 }
 
 int setDiscConfigStrValue(const char* value, const char* key)
 {
-    return changeSetting(__func__, key, value);
+    return changeDiscoverySetting(__func__, key, value);
 }
 
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode)

@@ -130,7 +130,7 @@ static bool redirectSignalsToMainThread()
     return gSignalFd >= 0 && pthread_sigmask(SIG_BLOCK, &signals, nullptr) == 0;
 }
 
-// Returns whether SIGTERM has arrived. The signal stays pending, so that handleSignals() still finds it.
+// Returns whether SIGTERM has arrived. The signal stays pending, so that handlePendingSignals() still finds it.
 static bool isSigtermPending()
 {
     sigset_t pending;
@@ -162,7 +162,7 @@ static void startDiscoveryCycleOnSigcont()
     }
 }
 
-static void handleSignals(Descriptor& listener)
+static void handlePendingSignals(Descriptor& listener)
 {
     signalfd_siginfo signal;
     while (!g_bTerminated && read(gSignalFd, &signal, sizeof signal) == sizeof signal) {
@@ -296,7 +296,7 @@ static void serveClients(Descriptor& listener, bool allowsAllUsers)
         if (hasConnection)  // without this condition, the loop would log the line every 5 seconds, even without clients
             LogMsg("main: Waiting on request: Calling accept...");
         hasConnection = waitForConnectionOrSignal(listener.get(), SOCKET_CHECK_INTERVAL_MS);
-        handleSignals(listener);
+        handlePendingSignals(listener);
         if (g_bTerminated)
             return;
         if (!hasConnection)  // perhaps no client connects because the socket file was removed

@@ -53,7 +53,7 @@ static void readVirtualFunctionAddresses(PushedPort& port)
     port.addresses.assign(list->addresses, list->addresses + expectedCount);
 }
 
-static PushedPort readPort(const hba_discovery_info_V3& info)
+static PushedPort readPortFromDiscovery(const hba_discovery_info_V3& info)
 {
     PushedPort port{info};
     const HBA_NAME name = info.info.wwpn;
@@ -72,6 +72,6 @@ std::vector<PushedPort> readDiscoveredPorts()
 {
     std::vector<PushedPort> ports;
     for (PortIteration iteration; iteration; iteration.next())
-        ports.push_back(readPort(*iteration));
+        ports.push_back(readPortFromDiscovery(*iteration));
     return ports;
 }

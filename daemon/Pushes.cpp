@@ -111,7 +111,7 @@ int SendListToClient(int connection, uint32_t reason)
 // Returns the CIM hosts. If they cannot be counted, the list is empty, and the client receives an empty list. If they
 // can be counted, but not read, the function returns nullopt. The client then receives nothing, and its connection is
 // closed.
-static std::optional<std::vector<CIMCredentials>> readCimHosts()
+static std::optional<std::vector<CIMCredentials>> readCimHostsFromDiscovery()
 {
     uint32_t count = 0;
     const int countStatus = HBADisc_GetCimCount(&count);
@@ -145,7 +145,7 @@ static bool sendCimHost(int connection, const CIMCredentials& host)
 
 int SendCimListToClient(int connection, uint32_t reason)
 {
-    const auto hosts = readCimHosts();
+    const auto hosts = readCimHostsFromDiscovery();
     const bool sent =
         hosts && sendNumber(connection, __func__, "CBReason", reason) &&
         sendNumber(connection, __func__, "cimCount", uint32_t(hosts->size())) &&

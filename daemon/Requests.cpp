@@ -41,7 +41,7 @@ static bool logAndReadField(int connection, const char* caller, const char* name
 }
 
 // Sends a number as the reply to a request. If this fails, the line in the log begins with "ERROR: ".
-static int sendReply(int connection, const char* caller, const char* name, int32_t value)
+static int sendNumberAsReply(int connection, const char* caller, const char* name, int32_t value)
 {
     return sendNumber(connection, caller, name, value, "ERROR: ") ? DONE : FAILED;
 }
@@ -107,7 +107,7 @@ static int ProcessOnDemandRequest(int connection)
 {
     const int started = HBADisc_StartDiscoveryCycle();
     LogMsg("%s: %s", __func__, started ? "Started new cycle" : "Cycle in progress");
-    return sendReply(connection, __func__, "rc", started);
+    return sendNumberAsReply(connection, __func__, "rc", started);
 }
 
 static int ProcessDirectedDiscoveryRequest(int connection)
@@ -179,7 +179,7 @@ static int receiveHostAndChangeHostList(int connection, const char* caller, cons
     host.back() = 0;  // the client may have sent a text without a terminating NUL
     LogMsg("%s: Call %s with val = <%s>", caller, functionName, host.c_str());
     const int status = addOrRemove(host.data());
-    return sendReply(connection, caller, "status", status);
+    return sendNumberAsReply(connection, caller, "status", status);
 }
 
 // Handles DISC_REQ_ADD_OOB_HOST: adds a host to the host list.
@@ -205,7 +205,7 @@ static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
         (*text)[sizeof *text - 1] = 0;
     LogCimHost(request == DISC_REQ_ADD_CIM_HOST ? "HBADisc_AddCimHost" : "HBADisc_RemoveCimHost", host, connection);
     const int status = request == DISC_REQ_ADD_CIM_HOST ? HBADisc_AddCimHost(&host) : HBADisc_RemoveCimHost(&host);
-    return sendReply(connection, __func__, "status", status);
+    return sendNumberAsReply(connection, __func__, "status", status);
 }
 
 // ---- The response thread

@@ -72,7 +72,7 @@ static const int gForkHandlers =
 // Sometimes RM_InitLib() reports a failure although it has started the library. RM_ExitLib() must be called in this
 // case, too. But if the library was already running before, another part of this process uses it, and RM_ExitLib()
 // would end it too early.
-static bool startLibrary()
+static bool startManagementLibrary()
 {
     const auto isRunning = [] {
         uint32_t count;  // not used; RM_GetCimCount() succeeds only if the library is running
@@ -142,7 +142,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
         return false;
     // If the management library cannot be started, discovery starts nevertheless. Then each call of the library fails,
     // and the log contains the reason.
-    const bool usesLibrary = startLibrary();
+    const bool usesLibrary = startManagementLibrary();
     interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);

@@ -32,7 +32,7 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 
 // ---- Hosts with a CIM server
 
-static std::vector<CIMCredentials> readCimHosts()
+static std::vector<CIMCredentials> readCimHostsFromFile()
 {
     std::vector<CIMCredentials> hosts;
     for (const std::string& line : ReadHostListFile(CIM_HOSTS_FILE).value_or(Lines()))
@@ -45,7 +45,7 @@ int HBADisc_GetCimCount(uint32_t* count)
 {
     if (!count)
         return FAILED;
-    *count = uint32_t(readCimHosts().size());
+    *count = uint32_t(readCimHostsFromFile().size());
     return 0;
 }
 
@@ -53,7 +53,7 @@ int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (count == 0 || !credentials)
         return FAILED;
-    for (const CIMCredentials& host : readCimHosts()) {
+    for (const CIMCredentials& host : readCimHostsFromFile()) {
         if (count == 0)
             break;
         if (!*credentials)
@@ -68,7 +68,7 @@ int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials)
 int HBADisc_UpdateCimEntries()
 {
     constexpr size_t MAX_HOSTS = 1000;
-    std::vector<CIMCredentials> hosts = readCimHosts();
+    std::vector<CIMCredentials> hosts = readCimHostsFromFile();
     if (hosts.empty())
         return 0;  // without hosts in the file, the table of the library remains unchanged
     hosts.resize(std::min(hosts.size(), MAX_HOSTS));

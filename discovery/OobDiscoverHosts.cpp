@@ -89,7 +89,7 @@ void COOBHbaDiscover::ReadPortsOfHost(const RM_IP_INFO& address, Cycle& cycle, C
 
 // ---- One port
 
-static bool canRetryAttributes(RM_STATUS status)
+static bool canReadAttributesAgain(RM_STATUS status)
 {
     // If the host has not reported a necessary attribute, GetRemotePortAttr() returns a number above all status codes.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
@@ -107,7 +107,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (timeouts >= MAX_TIMEOUTS_OF_PORT || !canRetryAttributes(status))
+        if (timeouts >= MAX_TIMEOUTS_OF_PORT || !canReadAttributesAgain(status))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);

@@ -10,7 +10,7 @@
 
 // Returns true if callWithRetries() may read the attributes again after this status. The second argument is the number
 // of tries that are left, which does not matter here.
-static bool canRetryAttributes(RM_STATUS status, int /* triesLeft */)
+static bool canReadAttributesAgain(RM_STATUS status, int /* triesLeft */)
 {
     // If the host has not reported a necessary attribute, GetRemotePortAttr() returns a number above all status codes.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
@@ -20,7 +20,7 @@ static bool canRetryAttributes(RM_STATUS status, int /* triesLeft */)
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
     const RM_STATUS status = callWithRetries(
-        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, canRetryAttributes);
+        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, canReadAttributesAgain);
     if (worker->IsEnabled() && status == RM_STATUS_OK)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got info for adapter on system '%s': %s",
                      port.GetHostName().c_str(), DescribePort(port.GetHbaInfo()).c_str());
@@ -29,7 +29,8 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 
 // Adds a port that cannot be read to the slow list. job.slowPorts is null if slow discovery has not started, or if it
 // is slow discovery itself that has tried to read the port. In the second case, the port is still in the slow list.
-static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
+static void addToSlowDiscoveryList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker,
+                                   RM_STATUS status)
 {
     const uint8_t loggedStatus = uint8_t(status);  // the log contains only the low byte of the status
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", loggedStatus);
@@ -100,7 +101,7 @@ static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
     if (!worker->IsEnabled())
         return;
     if (status != RM_STATUS_OK)
-        return addToSlowList(job, port, worker, status);
+        return addToSlowDiscoveryList(job, port, worker, status);
     if (auto known = job.results->CopyEntry(port.GetKey()))
         readAndUpdatePortInResults(*job.results, std::move(*known), worker);
     else

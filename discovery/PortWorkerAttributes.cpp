@@ -171,7 +171,7 @@ static void copyOptionalAttributesToPort(const AttributeValues& block, CHbaEntry
 
 // Reads the number of the physical port to which a function of a converged adapter belongs. The log calls such a
 // function a "DIZA port". Returns false if the attribute is missing.
-static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
+static bool copyPhysicalPortNumber(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;  // RmAttributes.h has no better name for this attribute
     const auto number = block.findNumber32(PHYSICAL_PORT_NUMBER);
@@ -198,7 +198,7 @@ static void copyFcNamesAndPortNumbers(const AttributeValues& block, CHbaEntry& p
         info.wwnn = *name;
     else
         logMissingValue("node WWN");
-    if ((info.functionFlags & FUNCTION_FCOE) && !readPhysicalPort(block, port))
+    if ((info.functionFlags & FUNCTION_FCOE) && !copyPhysicalPortNumber(block, port))
         logMissingValue("Physical Port Number");
     if (const auto number = block.findText(VpdPortNumber))
         copyText(info.vpdPortNumber, *number);
@@ -206,7 +206,7 @@ static void copyFcNamesAndPortNumbers(const AttributeValues& block, CHbaEntry& p
         logMissingValue("HBA port number");
 }
 
-static void readFcPort(const AttributeValues& block, CHbaEntry& port)
+static void copyFcAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     copyFcNamesAndPortNumbers(block, port);
@@ -242,7 +242,7 @@ static RM_STATUS readNicOrIscsiAttributes(const AttributeValues& block, CHbaEntr
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
     info.wwnn = block.name(MacAddress);  // a network function has no WWNs (see HBA_INFO_FIELDS in RmAdapterInfo.h)
     copyText(info.modelDescription, block.text(Model));
-    readPhysicalPort(block, port);
+    copyPhysicalPortNumber(block, port);
     return readIscsiNamesIfSupported(port, worker);
 }
 
@@ -275,7 +275,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
         const RM_STATUS failed = readNicOrIscsiAttributes(values, *port, worker);
         status = status ? status : failed;  // return the first failure
     } else {
-        readFcPort(values, *port);
+        copyFcAttributesToPort(values, *port);
     }
     // Hosts that do not support the attributes for discovery have reported the attributes of the adapter instead. These
     // do not contain the link status, so the caller must read it separately.

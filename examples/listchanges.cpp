@@ -28,7 +28,7 @@ static const char* eventText(uint32_t type)
 }
 
 // The callback. The library calls it on one of its own threads.
-static void showEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
+static void printEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
 {
     if (!entry)  // the event concerns no single port, for example at the end of a discovery cycle
         return;
@@ -52,7 +52,7 @@ int main()
 
     const bool isRunning = startLibrary("listchanges");
     if (isRunning) {
-        HBAList_EnumHbasV5(showEvent, nullptr);
+        HBAList_EnumHbasV5(printEvent, nullptr);
         HBAList_DoDiscoveryNow();  // starts a cycle now, without waiting for the next scheduled cycle
         int signal;
         sigwait(&endSignals, &signal);

@@ -62,7 +62,7 @@ static std::string sizeText(uint64_t kilobytes)
 static constexpr char COLUMNS[] = "%-23s  %-8s  %-11s  %-8s  %-10s  %8s  %8s  %10s\n";
 
 // Prints a port in one line. Returns false if the port cannot be read.
-static bool showPort(HBA_NAME host, HBA_NAME port)
+static bool printPort(HBA_NAME host, HBA_NAME port)
 {
     const Attributes adapter(RM_GetHBAAttributes, host, port);
     const Attributes link(RM_GetPortAttributes, host, port);
@@ -99,7 +99,7 @@ static bool printPortsOfHost(HBA_NAME host)
     printf(COLUMNS, "Port", "Model", "Firmware", "Link", "Speed", "Sent", "Received", "CRC errors");
     bool isComplete = true;
     for (const HBA_NAME port : ports)
-        isComplete &= showPort(host, port);
+        isComplete &= printPort(host, port);
     return isComplete;
 }
 

@@ -74,7 +74,7 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
 }
 
 // Adds the adapters of this host and of the named hosts.
-static bool addHosts(uint32_t job, const char* file, char** names)
+static bool addAdaptersOfAllHostsToJob(uint32_t job, const char* file, char** names)
 {
     constexpr HBA_NAME THIS_HOST = {};
     bool isComplete = addAdaptersOfHostToJob(job, file, THIS_HOST, BOE_LOCAL_HOST);
@@ -121,7 +121,7 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
 // The callback. The library may call it on several threads at the same time. `record` describes the port or the host
 // that the event concerns. It is null only for the events BOE_CB_PREEXEC_DONE and BOE_CB_JOB_DONE, which concern the
 // whole job.
-static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
+static void printEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
 {
     Progress& progress = *static_cast<Progress*>(userData);
     std::string text = eventText(reason);
@@ -147,8 +147,8 @@ static bool update(const char* file, char** hosts)
         return false;
     }
     Progress progress;
-    BOE_RegisterCallBack(job, showEvent, &progress);
-    const bool isComplete = addHosts(job, file, hosts);
+    BOE_RegisterCallBack(job, printEvent, &progress);
+    const bool isComplete = addAdaptersOfAllHostsToJob(job, file, hosts);
     const bool isStarted = BOE_ExecuteBatchJob(job) == BOE_RSLT_SUCCESS;
     if (isStarted)
         progress.done.acquire();

@@ -62,7 +62,7 @@ static bool addToHostList(const char* host)
     return isListed;
 }
 
-static bool writeReport(bool asXml, const char* file, char** hosts)
+static bool addHostsAndWriteSanReport(bool asXml, const char* file, char** hosts)
 {
     for (; *hosts; ++hosts) {
         if (!addToHostList(*hosts)) {
@@ -83,7 +83,8 @@ int main(int count, char** arguments)
         fprintf(stderr, "usage: writereport csv|xml FILE [HOST...]\n");
         return 2;
     }
-    const bool isWritten = startLibrary("writereport") && writeReport(format == "xml", arguments[2], arguments + 3);
+    const bool isWritten =
+        startLibrary("writereport") && addHostsAndWriteSanReport(format == "xml", arguments[2], arguments + 3);
     RM_ExitLib();
     return isWritten ? 0 : 1;
 }

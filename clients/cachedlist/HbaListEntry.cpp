@@ -99,7 +99,7 @@ bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool incl
 // Reads a list from discovery by calling readInto(entries, &count). count is the expected number of entries. The
 // returned list is shorter if discovery returns fewer entries.
 template <typename Entry, typename Fetch>
-static std::vector<Entry> readEntries(uint32_t count, Fetch readInto)
+static std::vector<Entry> readListFromDiscovery(uint32_t count, Fetch readInto)
 {
     std::vector<Entry> entries(count);
     if (count != 0)
@@ -138,7 +138,7 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
     const auto readTargets = [&](RM_NodeInfoEntry* entries, uint32_t* count) {
         HBADisc_GetTargetMappings(name(), entries, count);
     };
-    Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount, readTargets);
+    Targets targets = readListFromDiscovery<RM_NodeInfoEntry>(record.targetCount, readTargets);
     const auto isUnchanged = record.specialFeatures & FUNCTION_ISCSI ? isUnchangedIscsiTarget : isSameTargetInSameState;
     if (haveSameTargets(m_targets, targets, isUnchanged))
         return false;
@@ -155,13 +155,13 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
     const auto readVports = [&](discovery_vport_info* entries, uint32_t* count) {
         HBADisc_GetVPorts(name(), entries, count);
     };
-    auto vports = readEntries<discovery_vport_info>(record.vportCount, readVports);
+    auto vports = readListFromDiscovery<discovery_vport_info>(record.vportCount, readVports);
     std::vector<Targets> targets;
     for (discovery_vport_info& vport : vports) {
         const auto readTargets = [&](RM_NodeInfoEntry* entries, uint32_t* count) {
             HBADisc_GetVPortTargets(name(), vport.wwpn, entries, count);
         };
-        targets.push_back(readEntries<RM_NodeInfoEntry>(vport.targetCount, readTargets));
+        targets.push_back(readListFromDiscovery<RM_NodeInfoEntry>(vport.targetCount, readTargets));
         vport.targetCount = uint32_t(targets.back().size());
     }
 

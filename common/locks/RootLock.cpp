@@ -32,7 +32,7 @@ static bool lockFileIfSupported(int fd, std::chrono::milliseconds limit)
 
 // Releases the lock. It is not enough to close the file: a child that was forked while the file was open has a copy of
 // the descriptor, and would keep the lock.
-static void unlock(const Descriptor& file)
+static void releaseFileLock(const Descriptor& file)
 {
     if (file)
         flock(file.get(), LOCK_UN);
@@ -49,7 +49,7 @@ RootLock::RootLock(const char* name, std::chrono::milliseconds limit)
 
 RootLock::~RootLock()
 {
-    unlock(m_file);
+    releaseFileLock(m_file);
 }
 
 static std::string getDirectory(const std::string& path)
@@ -105,5 +105,5 @@ bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 
 FileChangeLock::~FileChangeLock()
 {
-    unlock(m_file);
+    releaseFileLock(m_file);
 }

@@ -189,7 +189,7 @@ void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks))
 }
 
 // Returns whether the driver has given the board number to another port.
-static bool hasLostBoardNumber(const Port& port)
+static bool isBoardNumberReassigned(const Port& port)
 {
     return port.isBoardUnchanged && !port.isBoardUnchanged(port.board);
 }
@@ -213,7 +213,7 @@ static RM_STATUS acquirePort(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
-    if (hasLostBoardNumber(port))
+    if (isBoardNumberReassigned(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readRecoveryMarks().value_or(0);
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
@@ -370,7 +370,7 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
     for (auto port = ports.begin(); port != ports.end(); ++port) {
         // If another port of the adapter has lost its board number, the remaining ports can still be used. Skip this
         // port, and make releasePort() skip it too.
-        if (!(port->name == name) && hasLostBoardNumber(*port)) {
+        if (!(port->name == name) && isBoardNumberReassigned(*port)) {
             ++gAcquisitionsWithoutSemaphore[port->board];
             continue;
         }

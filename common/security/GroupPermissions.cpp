@@ -72,7 +72,7 @@ static constexpr int NO_CONTENT = 0;
 static constexpr int DIRECT_CONTENT = 1;
 static constexpr int ALL_LEVELS = 100;  // not unlimited, because members can nest directories endlessly
 
-static bool isProgram(const struct stat& status)
+static bool isExecutableFile(const struct stat& status)
 {
     return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
 }
@@ -111,7 +111,7 @@ public:
     {
         struct stat status;
         if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode) ||
-            (m_skipsPrograms && isProgram(status)))
+            (m_skipsPrograms && isExecutableFile(status)))
             return;
         if (levelsBelow > 0 && S_ISDIR(status.st_mode))
             for (const std::string& name : listDirectory(file))
@@ -254,7 +254,7 @@ static void createNonExecutableLockFile(const std::string& path)
 {
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
     struct stat status;
-    if (file && fstat(file.get(), &status) == 0 && isProgram(status) && status.st_size == 0)
+    if (file && fstat(file.get(), &status) == 0 && isExecutableFile(status) && status.st_size == 0)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 

@@ -132,7 +132,7 @@ static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint 
 
 // Downloads the files from the host of the port. Returns the names of the files that could not be downloaded, each
 // followed by a line end.
-static std::string downloadFiles(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
+static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
 {
     std::string failed;
     for (const std::string& name : names) {
@@ -170,7 +170,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const std::vector<std::string> names = readFileNames(java, listArg, count);
             java.throwIfNull(failures);
 
-            const std::string failed = downloadFiles(host, port, names);
+            const std::string failed = downloadDumpFilesFromHost(host, port, names);
             if (failed.empty())
                 return RM_STATUS_OK;
             if (!java.tryCallingJava([&] { append(failures, failed); }))

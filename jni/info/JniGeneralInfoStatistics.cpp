@@ -37,7 +37,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(PrimitiveSeqTimeouts),
     number64(ElasticBufOverruns),
     number64(ArbitrationTimeouts),
-    // The next 15 values are not attributes. They are the counters of a port in target mode (see readTargetCounters()).
+    // The next 15 values are not attributes. They are the counters of a port in target mode (see
+    // readTargetModeCounters()).
     given<jlong>(),
     given<jlong>(),
     given<jlong>(),
@@ -62,7 +63,7 @@ constexpr AttributeRow STATISTICS[] = {
 
 // Reads the counters of a port in target mode, in which the driver offers disks to other hosts. For other drivers, the
 // function returns RM_STATUS_OK and does not change `statistics`.
-static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
+static RM_STATUS readTargetModeCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
     uint32_t driver = 0;
     const bool isTarget = RM_GetDriverType(host, port, &driver) == RM_STATUS_OK && driver == SOLARIS_TARGET;
@@ -82,7 +83,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         if (const RM_STATUS failed = block.read(RM_GetPortStatistics, host, port))
             return failed;
         RM_ComstarPortStats targetStatistics{};
-        if (const RM_STATUS failed = readTargetCounters(host, port, targetStatistics))
+        if (const RM_STATUS failed = readTargetModeCounters(host, port, targetStatistics))
             return failed;
 
         // The driver counts read and write commands in several classes (buckets). Java receives their sum.

@@ -26,8 +26,8 @@ struct ReceivedSignal {
 std::atomic<int> signalPipe{-1};  // the write end of the pipe; -1 if there is no pipe
 std::atomic<pid_t> process;       // the process that has installed the handlers
 
-// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. handleSignals() reads the signal in its
-// own thread. It unloads the library and ends the process, unless the front end has set gIgnoreSignals.
+// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. handleSignalsFromPipe() reads the
+// signal in its own thread. It unloads the library and ends the process, unless the front end has set gIgnoreSignals.
 void cleanUpAndExit(int signal)
 {
     // A forked child also runs this handler if it receives a signal before it has started its own program. The child
@@ -40,7 +40,7 @@ void cleanUpAndExit(int signal)
         return;
     }
     const int savedErrno = errno;
-    // An ignored signal is also written, because handleSignals() prints a trace for it.
+    // An ignored signal is also written, because handleSignalsFromPipe() prints a trace for it.
     const ReceivedSignal received{signal, gIgnoreSignals != 0};
     [[maybe_unused]] const ssize_t written = write(signalPipe, &received, sizeof received);
     errno = savedErrno;
@@ -63,7 +63,7 @@ void rm_sig_alrm(int) {}
 
 // Runs in its own thread. Reads the signals that cleanUpAndExit() writes to the pipe, and ends the process at the first
 // signal that is not ignored.
-void handleSignals(Descriptor pipe)
+void handleSignalsFromPipe(Descriptor pipe)
 {
     for (;;) {
         ReceivedSignal received;
@@ -85,7 +85,7 @@ try {
         return false;
     Descriptor in(ends[0]), out(ends[1]);
     fcntl(out.get(), F_SETFL, O_NONBLOCK);  // a signal handler must not block if the pipe is full
-    std::thread(handleSignals, std::move(in)).detach();
+    std::thread(handleSignalsFromPipe, std::move(in)).detach();
     process = getpid();  // lets the signal handler recognise a forked child
     signalPipe = out.release();
     return true;

@@ -23,7 +23,7 @@ struct Names {
 
 // Reads the names of one kind, or of all kinds. If the names cannot be read, the native ends with the status of the
 // failed call.
-static Names readNames(const PortAddress& address, jint which)
+static Names readWwnsOfPort(const PortAddress& address, jint which)
 {
     Names names;
     const auto readKind = [&](RM_WwnReadKind kind, PortNames& to) {
@@ -54,8 +54,8 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
-        const Names names = readNames(java.readAddress(hostArg, portArg), which);
-        // If Java has passed an unknown kind, readNames() has not read any names.
+        const Names names = readWwnsOfPort(java.readAddress(hostArg, portArg), which);
+        // If Java has passed an unknown kind, readWwnsOfPort() has not read any names.
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 

@@ -164,7 +164,7 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
 
 // Creates a route from the paths. The path with the index `first` becomes the primary path. The route has the same name
 // as this path.
-static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t first)
+static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, size_t first)
 {
     constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;  // the multipath driver defines their meaning
     constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
@@ -214,14 +214,14 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             printToStdout("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        // The route gets all of these paths, up to the limit of createRoute(). But a route can only be created from
-        // free paths. So import the exported paths first, which makes them free.
+        // The route gets all of these paths, up to the limit of createMultipathRoute(). But a route can only be created
+        // from free paths. So import the exported paths first, which makes them free.
         const PathMove delaysProcessEnd;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
             exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
             return RM_STATUS_ERROR;
         }
-        const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
+        const RM_STATUS status = createMultipathRoute(driver, paths, size_t(first - paths.data()));
         if (status != RM_STATUS_OK)
             exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
         return status;

@@ -68,7 +68,7 @@ static void appendVpdModelAndProgramTypes(AttributeWriter& block, int board)
         block.addText(VPD_PROGRAM_TYPES, vpd.programTypes);
 }
 
-static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& fc)
+static RM_STATUS readAdapterAndPortAttributes(const HBA_NAME& port, const char* caller, FcPort& fc)
 {
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
@@ -82,7 +82,7 @@ static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& f
 RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     FcPort fc;
-    if (const RM_STATUS failed = readAdapter(*port, __func__, fc))
+    if (const RM_STATUS failed = readAdapterAndPortAttributes(*port, __func__, fc))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HOST_NAME);

@@ -161,7 +161,7 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
     return slot < SLOT_COUNT ? m_slots[slot] : nullptr;
 }
 
-static RM_STATUS convertSuccessToStatus(bool hasSucceeded)
+static RM_STATUS convertBoolToStatus(bool hasSucceeded)
 {
     return hasSucceeded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -173,7 +173,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     // If the test has finished, there is nothing to pause, and the function succeeds.
     const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;  // the only lower state is "waiting"
-    return convertSuccessToStatus(!isWaitingOrRunning || test->Pause());
+    return convertBoolToStatus(!isWaitingOrRunning || test->Pause());
 }
 
 RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
@@ -183,7 +183,7 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     // If the test is not paused, there is nothing to resume, and the function succeeds.
     const bool isPaused = test->State() == RM_DIAG_STATE_PAUSED;
-    return convertSuccessToStatus(!isPaused || test->Resume());
+    return convertBoolToStatus(!isPaused || test->Resume());
 }
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
@@ -199,7 +199,7 @@ RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
             return RM_STATUS_OK;
         }
     }
-    return convertSuccessToStatus(test->Cancel());
+    return convertBoolToStatus(test->Cancel());
 }
 
 // Copies the results of a test. Returns RM_STATUS_ERROR_TEST_RUNNING if the test is waiting, running or paused.

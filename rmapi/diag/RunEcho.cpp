@@ -34,7 +34,7 @@ public:
     RM_STATUS status() const { return m_status; }
 
 private:
-    CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
+    CycleResult checkEchoReply(uint32_t index, const ElsMessage& reply, uint32_t length);
     CycleResult recordRejectedRequest(uint32_t index, uint8_t reason);
     static constexpr const char* TRACE_AS_UNKNOWN_ERROR = nullptr;  // for the argument `name` of setAndTraceStatus()
     void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
@@ -58,7 +58,7 @@ CycleResult EchoCycles::run(uint32_t index)
     ++atomicWord(m_results.ComplCycles);
     switch (result) {
         case KDL_OK:
-            return checkReply(index, reply, length);
+            return checkEchoReply(index, reply, length);
         case KDL_NO_LINK:
             m_status = RM_STATUS_ERROR_LINK_UNAVAILABLE;
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_LINK_DOWN);
@@ -91,7 +91,7 @@ void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint3
         trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) UNKNOWN ERROR!!! (%d); Cycle = %d\n", status, index);
 }
 
-CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint32_t length)
+CycleResult EchoCycles::checkEchoReply(uint32_t index, const ElsMessage& reply, uint32_t length)
 {
     if (reply[0] == ELS_REJECT)
         return recordRejectedRequest(index, reply[REASON_OFFSET]);

@@ -157,7 +157,7 @@ static bool isValidFabricObjectEntry(uint16_t tag, uint16_t length)
 
 // Reads the priority levels from the reply. The reply is a list of entries. An entry OBJECT_SUPPORT says whether the
 // fabric has priority levels, and each entry OBJECT_LEVEL contains one level.
-static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
+static RM_STATUS parsePriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 {
     enum : uint8_t { NOT_SUPPORTED = 0, SUPPORTED = 1, UNKNOWN = 2 };
     uint8_t support = UNKNOWN;
@@ -203,7 +203,7 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     if (const int failed = request.sendThrough(port))
         return failed;
     if (request.isAccepted())
-        return int(readPriorityLevels(request.replyPayload(), *list));
+        return int(parsePriorityLevels(request.replyPayload(), *list));
     const uint8_t reason = request.replyPreamble().reason;
     trace(TRACE_DETAIL, "[GetFabricObject]: ERROR - GFO Command rejected: Reason Code:%d", reason);
     return reason == FABRIC_NOT_SUPPORTED ? RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH : RM_STATUS_ERROR;

@@ -12,7 +12,7 @@ static RM_STATUS printIfOutOfMemory(RM_STATUS status, const char* test = __built
     return status;
 }
 
-static RM_STATUS readConfiguration(int board, ZozoviConfig& config)
+static RM_STATUS readChipConfiguration(int board, ZozoviConfig& config)
 {
     rm_printf("\nIssuing GetConfig, Board=%d\n", board);
     const RM_STATUS status = CRM_ZozoviCmd_GetConfig(board, &config);
@@ -24,7 +24,7 @@ static RM_STATUS readConfiguration(int board, ZozoviConfig& config)
 static RM_STATUS readLogTable(int board, std::vector<ChipLogInfo>& logs)
 {
     ZozoviConfig config;
-    if (const RM_STATUS failed = readConfiguration(board, config))
+    if (const RM_STATUS failed = readChipConfiguration(board, config))
         return failed;
     rm_printf("\nIssuing GetLogConfig, Board=%d\n", board);
     return readChipLogTable(board, config, logs);
@@ -106,7 +106,7 @@ static void printPanicLogHeader(const ZozoviPanicLog& panic)
 RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
 {
     ZozoviConfig config;
-    if (const RM_STATUS failed = readConfiguration(board, config))
+    if (const RM_STATUS failed = readChipConfiguration(board, config))
         return failed;
     rm_printf("\nIssuing GetPanicLog, Board=%d\n", board);
     ZozoviPanicLog panic;

@@ -39,7 +39,7 @@ static uint16_t skipHeaderAndReadItsNumber(ByteReader& in)
 // Reads the entries of a ring, and sorts them from the oldest to the newest. `head` is the index of the entry that the
 // chip writes next. If this entry already has a text, the ring is full, and this entry is the oldest one. Returns false
 // if the response is too short, or if `head` is wrong.
-static bool readRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
+static bool readLogRingBuffer(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
 {
     std::vector<std::string> texts;
     while (texts.size() < count && in.ok())
@@ -86,7 +86,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
             const uint16_t head = skipHeaderAndReadItsNumber(in);
-            return readRing(in, info.entries, info.entrySize, head, log);
+            return readLogRingBuffer(in, info.entries, info.entrySize, head, log);
         });
 }
 
@@ -97,6 +97,6 @@ RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetPanicLog(board, response, length); },
         [&](ByteReader in) {
             panic = in.raw<ZozoviPanicLog>();
-            return readRing(in, panic.NumEntries, panic.EntrySize, panic.HeadEntry, log);
+            return readLogRingBuffer(in, panic.NumEntries, panic.EntrySize, panic.HeadEntry, log);
         });
 }

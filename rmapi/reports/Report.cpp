@@ -9,7 +9,7 @@
 
 using namespace report;
 
-static RM_STATUS writeReport(const char* fileName, uint8_t format)
+static RM_STATUS writeSanReport(const char* fileName, uint8_t format)
 try {
     constexpr uint8_t XML = 1;
     const ReportLog log;  // reportTrace() writes to this log until the function returns
@@ -28,7 +28,7 @@ RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
     // a new mutex.
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> reportMutex;
     const std::lock_guard lock(reportMutex.get());
-    const RM_STATUS status = writeReport(fileName, format);
+    const RM_STATUS status = writeSanReport(fileName, format);
     gPortCount.Init();  // no ports are left to read, see RM_GetReportHostCount()
     return status;
 }

@@ -13,7 +13,7 @@ struct BindingState {
     Binding bindings[MAX_BINDINGS];
 };
 
-BindingState& getBindingState(const Port& port, BindingSet list)
+BindingState& getBindingList(const Port& port, BindingSet list)
 {
     return port.record<BindingState>(list == BindingSet::Running ? "bindings" : "stored bindings");
 }
@@ -25,7 +25,7 @@ void loadStoredBindings(Port& port, Change change)
         return;
     {
         std::lock_guard lock(port);
-        getBindingState(port, BindingSet::Running) = getBindingState(port, BindingSet::Stored);
+        getBindingList(port, BindingSet::Running) = getBindingList(port, BindingSet::Stored);
     }
     assignTargetNumbers(port);
 }
@@ -52,13 +52,13 @@ bool areBindingsForSamePort(const Binding& a, const Binding& b)
 
 std::span<const Binding> bindings(const Port& port, BindingSet list)
 {
-    const BindingState& state = getBindingState(port, list);
+    const BindingState& state = getBindingList(port, list);
     return {state.bindings, state.count};
 }
 
 BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
 {
-    BindingState& state = getBindingState(port, list);
+    BindingState& state = getBindingList(port, list);
     for (const Binding& existing : bindings(port, list)) {
         if (areBindingsForSamePort(existing, binding))
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
@@ -84,7 +84,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
 
 bool removeStoredBinding(Port& port, const Binding& binding)
 {
-    BindingState& state = getBindingState(port, BindingSet::Stored);
+    BindingState& state = getBindingList(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
     Binding* const newEnd = std::remove_if(
         state.bindings, end, [&](const Binding& existing) { return areBindingsForSamePort(existing, binding); });
@@ -94,7 +94,7 @@ bool removeStoredBinding(Port& port, const Binding& binding)
 
 void removeAllStoredBindings(Port& port)
 {
-    getBindingState(port, BindingSet::Stored).count = 0;
+    getBindingList(port, BindingSet::Stored).count = 0;
 }
 
 const Binding* findBinding(const Port& port, const Target& target)

@@ -100,7 +100,7 @@ bool setOptionalNumberMember(PortState& state, const std::string& text)
 }
 
 template <auto Member>
-bool setText(PortState& state, const std::string& written)
+bool setTextMember(PortState& state, const std::string& written)
 {
     const std::string value = unescapeBytes(written);
     if (value.size() >= sizeof(state.*Member))
@@ -112,7 +112,7 @@ bool setText(PortState& state, const std::string& written)
 // Parses a complete name of a port or node, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. In the second
 // case, replaceZeroNameBytes() later adds the other bytes.
 template <auto Member>
-bool setName(PortState& state, const std::string& value)
+bool setWwnMember(PortState& state, const std::string& value)
 {
     uint8_t name[8] = {};
     char end;
@@ -178,17 +178,17 @@ constexpr Field FIELDS[] = {
     {"chip", setNumber<&PortState::chipId>},
     {"family-flags", setNumber<&PortState::familyFlags>},
     {"features", setNumber<&PortState::features>},
-    {"wwpn", setName<&PortState::wwpn>},
-    {"wwnn", setName<&PortState::wwnn>},
-    {"factory-wwpn", setName<&PortState::factoryWwpn>},
-    {"factory-wwnn", setName<&PortState::factoryWwnn>},
-    {"serial", setText<&PortState::serialNumber>},
-    {"model", setText<&PortState::model>},
-    {"description", setText<&PortState::modelDescription>},
-    {"firmware", setText<&PortState::firmwareVersion>},
-    {"option-rom", setText<&PortState::optionRomVersion>},
-    {"driver", setText<&PortState::driverName>},
-    {"driver-version", setText<&PortState::driverVersion>},
+    {"wwpn", setWwnMember<&PortState::wwpn>},
+    {"wwnn", setWwnMember<&PortState::wwnn>},
+    {"factory-wwpn", setWwnMember<&PortState::factoryWwpn>},
+    {"factory-wwnn", setWwnMember<&PortState::factoryWwnn>},
+    {"serial", setTextMember<&PortState::serialNumber>},
+    {"model", setTextMember<&PortState::model>},
+    {"description", setTextMember<&PortState::modelDescription>},
+    {"firmware", setTextMember<&PortState::firmwareVersion>},
+    {"option-rom", setTextMember<&PortState::optionRomVersion>},
+    {"driver", setTextMember<&PortState::driverName>},
+    {"driver-version", setTextMember<&PortState::driverVersion>},
     {"board", setOptionalNumberMember<&PortState::board>},
     {"hba-index", setOptionalNumberMember<&PortState::hbaIndex>},
     {"scsi-host", setOptionalNumberMember<&PortState::scsiHost>},

@@ -45,7 +45,7 @@ ScsiReply rejectCommand(Reason reason)
 }
 
 // Creates a reply with these data. `maxSize` is the allocation length in the command: the target cuts longer data.
-ScsiReply createReply(Bytes data, size_t maxSize)
+ScsiReply createScsiReply(Bytes data, size_t maxSize)
 {
     data.resize(std::min(data.size(), maxSize));
     return {ScsiStatus::Good, std::move(data), {}};
@@ -110,15 +110,15 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
                                     [&](const Lun& lun) { return !lun.isNamespace && lun.number == number; });
     const Lun* lun = found == targetLuns.end() ? nullptr : &*found;
 
-    // The second argument of createReply() is the allocation length. It is at a different offset in each command.
+    // The second argument of createScsiReply() is the allocation length. It is at a different offset in each command.
     //
     // Targets execute REPORT LUNS and INQUIRY even if the LUN does not exist.
     if (command[0] == REPORT_LUNS)
-        return createReply(createLunList(targetLuns), loadBe<uint32_t>(&command[6]));
+        return createScsiReply(createLunList(targetLuns), loadBe<uint32_t>(&command[6]));
     if (command[0] == INQUIRY) {
         // The simulated LUNs have no vital product data pages.
         const bool isStandardInquiry = !command[1] && !command[2];
-        return isStandardInquiry ? createReply(createInquiryData(lun), loadBe<uint16_t>(&command[3]))
+        return isStandardInquiry ? createScsiReply(createInquiryData(lun), loadBe<uint16_t>(&command[3]))
                                  : rejectCommand(BAD_FIELD);
     }
 
@@ -127,9 +127,9 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
     if (command[0] == TEST_UNIT_READY)
         return {};
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
-        return createReply(createReadCapacity10Reply(*lun), SIZE_MAX);  // this command has no allocation length
+        return createScsiReply(createReadCapacity10Reply(*lun), SIZE_MAX);  // this command has no allocation length
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
-        return createReply(createReadCapacity16Reply(*lun), loadBe<uint32_t>(&command[10]));
+        return createScsiReply(createReadCapacity16Reply(*lun), loadBe<uint32_t>(&command[10]));
     return rejectCommand(UNKNOWN_OPERATION);
 }
 

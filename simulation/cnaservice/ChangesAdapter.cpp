@@ -174,7 +174,7 @@ StatusCode setProtocol(Node& function, const std::string& protocol)
 // Assigns the protocols of a profile to the functions of a port. The profile says how many functions of the adapter use
 // each protocol. Each port gets an equal share of this number. Each protocol gets the first free functions that support
 // the protocol.
-static void assignProtocols(const Node& profile, const Node& port)
+static void assignProtocolsToFunctions(const Node& profile, const Node& port)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
     for (Node* function : functions) {
@@ -198,7 +198,7 @@ StatusCode setProfileId(Node& controller, uint32_t id)
         return INVALID_VALUE;
     controller.at(CONFIGURED).setNumber("ProfileId", id);
     for (const Node* port : controller.at(CONFIGURED).childrenOfType("Port"))
-        assignProtocols(*profile, *port);
+        assignProtocolsToFunctions(*profile, *port);
     updateRebootRequired(controller);
     return DONE;
 }

@@ -183,7 +183,7 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
 // Compares the authentication settings of the initiator with those that the storage system requires. For one-way CHAP,
 // the name and the secret of the target must be the same in both settings. For mutual CHAP, the name and the secret of
 // the initiator must also be the same.
-static StatusCode authenticate(const Node& initiatorOptions, const Node& targetOptions)
+static StatusCode checkAuthenticationSettings(const Node& initiatorOptions, const Node& targetOptions)
 {
     const auto isSame = [&](const char* property) {
         return initiatorOptions.text(property) == targetOptions.text(property);
@@ -252,7 +252,7 @@ StatusCode login(Node& target, const std::optional<Portal>& portal)
         return INVALID_VALUE;
     const Node& storage = getStorageSystem(target);
     if (StatusCode status =
-            authenticate(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
+            checkAuthenticationSettings(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
         addToCounter(target, "LoginFailures");
         addToCounter(target, "LoginAuthFails");
         return status;

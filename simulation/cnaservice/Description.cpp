@@ -31,8 +31,8 @@ static bool removeKeyword(std::string_view& line, std::string_view word)
 
 // Reads one line. `openNodes` contains the nodes to which this line can belong: first the root, and then for each level
 // of indentation the last node that was read. The indentation of the line says to which node the line belongs.
-static void readLine(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
-                     int depth)
+static void parseLineIntoTree(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
+                              int depth)
 {
     const size_t indent = line.find_first_not_of(' ');
     if (indent % INDENT != 0 || indent / INDENT >= openNodes.size())
@@ -68,7 +68,7 @@ static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
         line.erase(std::min(line.find('#'), line.size()));
         try {
             if (!trim(line).empty())
-                readLine(line, openNodes, file.parent_path(), depth);
+                parseLineIntoTree(line, openNodes, file.parent_path(), depth);
         } catch (const std::exception& failure) {
             throw std::runtime_error(file.string() + ":" + std::to_string(number) + ": " + failure.what());
         }

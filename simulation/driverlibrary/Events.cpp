@@ -33,7 +33,7 @@ uint32_t eventMaskOf(Change change)
     }
 }
 
-void callHandler(const Registration& registration, const Event& event)
+void callEventHandler(const Registration& registration, const Event& event)
 {
     const auto board = static_cast<uint32_t>(registration.board);
     if (registration.mask == KDL_EVENT_TEMPERATURE) {
@@ -73,7 +73,7 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t /*reserved*/, u
         id = subscribeToEvents(port,
                                [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
                                    if (eventMaskOf(event.change) == registration.mask)
-                                       callHandler(registration, event);
+                                       callEventHandler(registration, event);
                                });
         return KDL_OK;
     });

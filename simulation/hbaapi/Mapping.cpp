@@ -140,8 +140,8 @@ HBA_STATUS removeBindingOfEntry(sim::Port& port, const HBA_FCPBINDINGENTRY2& ent
 
 // Calls change() for each entry of the list, and writes the result into the entry. The HBA API requires this, although
 // it declares the list as const. So a const_cast is necessary.
-HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
-                          HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
+HBA_STATUS changeEachBinding(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
+                             HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
 {
     return runOnPort(handle, name, call, [&](sim::Port& port) -> HBA_STATUS {
         auto* entry = const_cast<HBA_FCPBINDINGENTRY2*>(list->entry);
@@ -153,12 +153,12 @@ HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& na
 
 HBA_STATUS setPersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
 {
-    return changeBindings(handle, "HBA_SetPersistentBindingV2", name, list, addPersistentBinding);
+    return changeEachBinding(handle, "HBA_SetPersistentBindingV2", name, list, addPersistentBinding);
 }
 
 HBA_STATUS removePersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
 {
-    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, removeBindingOfEntry);
+    return changeEachBinding(handle, "HBA_RemovePersistentBinding", name, list, removeBindingOfEntry);
 }
 
 HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2* list)

@@ -29,7 +29,7 @@ static std::string makeBigEndianWord(uint32_t value)
     return bytes;
 }
 
-static uint32_t makeIdWord(ProgramType type, uint8_t id, const std::string& version)
+static uint32_t makeProgramIdWord(ProgramType type, uint8_t id, const std::string& version)
 {
     return static_cast<uint32_t>(type) << 24 | static_cast<uint32_t>(id) << 16 | encodeVersion(version);
 }
@@ -74,7 +74,7 @@ static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_
 
 ProgramId getProgramId(const Program& program)
 {
-    const uint32_t first = makeIdWord(program.type, program.id, program.version);
+    const uint32_t first = makeProgramIdWord(program.type, program.id, program.version);
     const uint32_t second = first ^ 0x5A5A5A5A;  // an invented value, which is different for each program
     return {first, second};
 }
@@ -82,7 +82,7 @@ ProgramId getProgramId(const Program& program)
 // Creates a program. If the program is signed, it contains a key block, and the signed data include the first bytes of
 // this block: `signedKeyBytes` is their number. The header of the program contains the offset at which the signed data
 // end.
-static std::string createProgram(const Program& program, size_t signedKeyBytes)
+static std::string createProgramBytes(const Program& program, size_t signedKeyBytes)
 {
     const ProgramId id = getProgramId(program);
     std::string bytes =
@@ -107,7 +107,7 @@ std::string createPrgImage(const Program& program)
 {
     constexpr size_t SIGNED_KEY_BYTES =
         220;  // the format requires this number; createLoaderImage() uses a different one
-    return createProgram(program, SIGNED_KEY_BYTES);
+    return createProgramBytes(program, SIGNED_KEY_BYTES);
 }
 
 // Creates all programs, without gaps between them. After the last program, there is a word that looks like erased
@@ -160,7 +160,7 @@ static std::string createKernelBytes(uint32_t version, KeyIndex key, size_t size
 // Creates the content of a .awc file, which contains the kernel of the firmware.
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
-    const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
+    const uint32_t word = makeProgramIdWord(ProgramType::Utility, id, version);
     return createFlashAreaImage(Area::Kernel, 0, word, createKernelBytes(word, key, size));
 }
 
@@ -171,7 +171,7 @@ std::string createDwcImage(uint8_t id, const std::string& version, const std::ve
     // These images have an additional word before the first program. A program begins with its length. The highest bit
     // of the additional word is set, so that readers do not take the word for the length of a program.
     constexpr uint32_t ADDITIONAL_WORD = 0xFF00001F;
-    return createFlashAreaImage(Area::Programs, FLASH_ADDRESS, makeIdWord(ProgramType::Sli2, id, version),
+    return createFlashAreaImage(Area::Programs, FLASH_ADDRESS, makeProgramIdWord(ProgramType::Sli2, id, version),
                                 makeBigEndianWord(ADDITIONAL_WORD) + joinPrograms(programs));
 }
 
@@ -179,8 +179,8 @@ std::string createDwcImage(uint8_t id, const std::string& version, const std::ve
 std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x80000;
-    const uint32_t word = makeIdWord(ProgramType::BootBios, id, version);
-    const uint32_t seed = ~word;  // createProgram() uses `word` for a boot program with the same id
+    const uint32_t word = makeProgramIdWord(ProgramType::BootBios, id, version);
+    const uint32_t seed = ~word;  // createProgramBytes() uses `word` for a boot program with the same id
     std::string body = makeRandomBytes(size, seed);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
@@ -194,7 +194,8 @@ std::string createLoaderImage(uint8_t id, const std::string& version, KeyIndex k
     constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; createPrgImage() uses a different one
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
     const uint32_t typeIdAndVersion = getProgramId(loader).first;
-    return createFlashAreaImage(Area::Loader, FLASH_ADDRESS, typeIdAndVersion, createProgram(loader, SIGNED_KEY_BYTES));
+    return createFlashAreaImage(Area::Loader, FLASH_ADDRESS, typeIdAndVersion,
+                                createProgramBytes(loader, SIGNED_KEY_BYTES));
 }
 
 // Creates the content of a .all file, which contains several images.
@@ -219,7 +220,7 @@ std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& progr
 std::string createKernelAndProgramsImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                          uint32_t programsAddress)
 {
-    const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
+    const uint32_t word = makeProgramIdWord(ProgramType::Utility, id, version);
     constexpr KeyIndex NOT_SIGNED;
     const uint32_t kernelSize = programsAddress;  // the kernel begins at address 0, and the programs follow directly
     return createFlashAreaImage(Area::Kernel, 0, word,

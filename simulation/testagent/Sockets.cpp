@@ -53,7 +53,7 @@ static void sendBytes(const Connection& connection, const void* bytes, size_t si
     (void)!send(connection->get(), bytes, size, MSG_NOSIGNAL);
 }
 
-static bool receiveAll(const Connection& connection, Bytes& bytes)
+static bool receiveAllBytes(const Connection& connection, Bytes& bytes)
 {
     return bytes.empty() || recv(connection->get(), bytes.data(), bytes.size(), MSG_WAITALL) == ssize_t(bytes.size());
 }
@@ -84,9 +84,9 @@ static void sendFrame(const Connection& connection, Bytes frame, const Bytes& re
 static void receiveAndReplyToRequests(const Connection& connection)
 {
     Bytes header(FRAME_HEADER_SIZE);
-    while (receiveAll(connection, header)) {
+    while (receiveAllBytes(connection, header)) {
         Bytes message(std::min(readNumberAt(header, LENGTH_OFFSET), MAX_MESSAGE_LENGTH));
-        if (!receiveAll(connection, message))
+        if (!receiveAllBytes(connection, message))
             return;
         replyToMessage(std::move(message), [=](const Bytes& reply) { sendFrame(connection, header, reply); });
     }

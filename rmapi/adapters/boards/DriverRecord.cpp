@@ -16,7 +16,7 @@ static int readDriverAndPortInfoInVersion(int board, uint8_t version, KdlDrvInfo
 }
 
 // Reads the old version of the record, which contains only the names of the port. Fails if the WWPN is missing.
-static int readNames(int board, KdlDrvInfo& info)
+static int readRecordWithNamesOnly(int board, KdlDrvInfo& info)
 {
     const int status = readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_NAMES, info);
     return status == KDL_OK && info.wwpn == HBA_NAME{} ? int(KDL_FAILED) : status;
@@ -26,7 +26,7 @@ int readDriverAndPortInfo(int board, KdlDrvInfo& info)
 {
     if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
         KdlDrvInfo names;
-        if (const int failed = readNames(board, names))
+        if (const int failed = readRecordWithNamesOnly(board, names))
             return failed;
         // The first attempt can fail for a temporary reason. If the second attempt fails too, the driver does not
         // support the newer version of the record.
@@ -43,8 +43,8 @@ int readDriverAndPortInfo(int board, KdlDrvInfo& info)
 int readPortWwn(int board, HBA_NAME& port)
 {
     KdlDrvInfo info;
-    if (readNames(board, info) != KDL_OK)  // this can be a temporary failure, so try once more
-        if (const int failed = readNames(board, info))
+    if (readRecordWithNamesOnly(board, info) != KDL_OK)  // this can be a temporary failure, so try once more
+        if (const int failed = readRecordWithNamesOnly(board, info))
             return failed;
     port = info.wwpn;
     return KDL_OK;

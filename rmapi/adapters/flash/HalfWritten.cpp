@@ -137,7 +137,7 @@ static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdenti
 
 // Writes the name and the half-written parts of an adapter into a free entry of the table of half-written adapters.
 // Returns the index of this entry, or nothing if no entry is free.
-static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
+static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexForSearchStep(step, board);
@@ -168,7 +168,7 @@ static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uin
     const uint8_t previousParts = index ? readHalfWrittenPartsOfEntry(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
-        index = createEntry(board, adapter.name | parts);
+        index = createEntryForHalfWrittenAdapter(board, adapter.name | parts);
     // The adapter needs no entry, or the table is full. In both cases, `parts` is right for this call. But if the table
     // is full, later calls do not find the marks.
     if (!index)

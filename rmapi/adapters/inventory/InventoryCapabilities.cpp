@@ -66,7 +66,7 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
 }
 
 // Checks an element of HbaPort::m_Features. It contains NOT_STORED until the value of the capability is stored.
-static bool isStored(uint8_t value)
+static bool isCachedCapability(uint8_t value)
 {
     return value != HbaPort::NOT_STORED;
 }
@@ -80,7 +80,7 @@ static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& fac
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     // If the tag is not defined for FC ports, this is FEATURE_VALUE_UNNAMED, which callers must receive for such a tag.
     value = port.m_Features[tag];
-    if (!isFcPortCapability(tag) || (!ignoreStoredValue && isStored(value)))
+    if (!isFcPortCapability(tag) || (!ignoreStoredValue && isCachedCapability(value)))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -91,11 +91,11 @@ static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& fac
 
 // Reads the value of a capability. Locks m_CommandLock and calls getCachedCapabilityOrEvaluateRule() only if no value
 // is stored, or if the stored value may have changed.
-static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
+static RM_STATUS readPortCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriverFeatures(tag);
     value = port.m_Features[tag];  // FEATURE_VALUE_UNNAMED if the tag is not defined for FC ports
-    if (!isFcPortCapability(tag) || (!canChange && isStored(value)))
+    if (!isFcPortCapability(tag) || (!canChange && isCachedCapability(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (canChange)
@@ -167,9 +167,9 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     }
     if (!port)
         return RM_STATUS_ERROR;
-    const bool cached = isStored(port->m_Features[tag]);
+    const bool cached = isCachedCapability(port->m_Features[tag]);
     uint8_t capability = 0;
-    if (const RM_STATUS failed = readCapability(*port, tag, capability))
+    if (const RM_STATUS failed = readPortCapability(*port, tag, capability))
         return failed;
     *value = capability;
     logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);

@@ -59,7 +59,7 @@ constexpr uint8_t NOT_FOUND = 1;
 }  // namespace
 
 // Returns true if the caller has set all ids, and if the size of each text buffer is large enough.
-static bool isComplete(const AdapterModelDesc& desc)
+static bool hasIdsAndLargeEnoughBuffers(const AdapterModelDesc& desc)
 {
     constexpr uint32_t MIN_SIZE = sizeof desc.model;  // all four buffers have the same size
     return desc.modelSize >= MIN_SIZE && desc.familyDescSize >= MIN_SIZE && desc.modelDescSize >= MIN_SIZE &&
@@ -89,7 +89,7 @@ static void copyText(char (&field)[SIZE], const char* text)
 template <int (*IS_OF_FAMILY)(uint32_t device), uint32_t VENDOR, const auto& ROWS>
 static uint8_t fillModelTexts(AdapterModelDesc* desc)
 {
-    if (!isComplete(*desc) || !IS_OF_FAMILY(desc->deviceId))
+    if (!hasIdsAndLargeEnoughBuffers(*desc) || !IS_OF_FAMILY(desc->deviceId))
         return NOT_FOUND;
     // There is always a matching row, because the last row matches all adapters of the family.
     const ModelTexts& texts =

@@ -19,7 +19,7 @@ void initializePortInfo(HBA_info_v4& info)
 }
 
 // Copies the model from the attributes. If they do not contain the model, derives it from the type of the adapter.
-static void fillModel(const AttributeValues& block, HBA_info_v4& info)
+static void fillModelDescription(const AttributeValues& block, HBA_info_v4& info)
 {
     for (const uint16_t tag : {VpdModelName, Model}) {
         copyText(info.modelDescription, block.text(tag));
@@ -37,7 +37,7 @@ static void fillAdapterInfoFromAttributes(const AttributeValues& block, HBA_info
     info.adapterType = block.number(FamilyCode) & ADAPTER_TYPE_CODE;
     if (block.number(TargetMode))
         info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
-    fillModel(block, info);
+    fillModelDescription(block, info);
 
     const std::string_view serialNumber = block.text(SerialNumber);
     serialNumber.copy(info.serialNumber, sizeof info.serialNumber);

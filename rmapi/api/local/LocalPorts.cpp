@@ -167,7 +167,7 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
 // ---- Descriptions from the HBA API
 
 // Copies the model from the product data. If they cannot be read, derives the model from the type of the adapter.
-static void fillModel(int board, HBA_info& info)
+static void fillModelDescription(int board, HBA_info& info)
 {
     KdlVpdInfo vpd{.version = 1};
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) == KDL_OK && vpd.model[0])
@@ -176,7 +176,7 @@ static void fillModel(int board, HBA_info& info)
         GetAdapterType(info.adapterType, info.modelDescription);
 }
 
-static RM_STATUS readAdapter(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_PORTATTRIBUTES& port)
+static RM_STATUS readAdapterAndPortAttributes(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_PORTATTRIBUTES& port)
 {
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
@@ -197,7 +197,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES portAttributes{};
-    if (const RM_STATUS failed = readAdapter(int(port->adapterIndex), adapter, portAttributes))
+    if (const RM_STATUS failed = readAdapterAndPortAttributes(int(port->adapterIndex), adapter, portAttributes))
         return failed;
     const HBA_NAME wwpn = toHbaName(portAttributes.PortWWN);
     if (!IsDovovePort(&wwpn))
@@ -214,6 +214,6 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
     utsname host;
     copyText(info->hostName, uname(&host) == 0 ? host.nodename : "UNKNOWN HOST");
     copyText(info->manufacturer, adapter.Manufacturer);
-    fillModel(board, *info);
+    fillModelDescription(board, *info);
     return RM_STATUS_OK;
 }

@@ -60,7 +60,7 @@ constexpr struct {
 // - It does not change a port that is online, or whose state cannot be read.
 // - It resets a port only if the link is down. During a link test, some drivers report a link that is down as
 //   HBA_PORTSTATE_DIAGNOSTICS.
-bool endState(int board, const auto& state)
+bool bringPortBackFromState(int board, const auto& state)
 {
     uint32_t portState = HBA_PORTSTATE_UNKNOWN;
     if (readPortState(board, portState) != RM_STATUS_OK || portState == HBA_PORTSTATE_UNKNOWN)
@@ -110,12 +110,12 @@ void bringPortBack(int board, uint8_t marks)
         return;  // another process is still testing the link
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
-    // endState() cannot check the maintenance mode of the FCoE chip, because the state of the port does not show this
-    // mode. So end the maintenance mode here, without a check.
+    // bringPortBackFromState() cannot check the maintenance mode of the FCoE chip, because the state of the port does
+    // not show this mode. So end the maintenance mode here, without a check.
     bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
     for (const auto& state : STATES)
         if (marks & state.mark)
-            isBack &= endState(board, state);
+            isBack &= bringPortBackFromState(board, state);
     if (isBack)
         return;
     LogMessage2(LogFp, "bringPortBack: board %d has not come back and may need a reset\n", board);

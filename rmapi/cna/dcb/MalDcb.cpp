@@ -164,7 +164,7 @@ static int32_t readPriorityGroupCountOrDefault(const MalNode& setting, int32_t d
 }
 
 template <typename Flags>
-static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values)
+static RM_STATUS readFlagsAndPriorityGroups(const MalNode& setting, MalPgSettings<Flags>& values)
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
@@ -196,9 +196,9 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
     // groups) for the settings of the administrator.
     groups->operational.NumPGSupported = readPriorityGroupCountOrDefault(nodes.operational, /* defaultCount */ 0);
     groups->admin.NumPGSupported = readPriorityGroupCountOrDefault(nodes.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
-    if (const RM_STATUS failed = readGroups(nodes.admin, groups->admin))
+    if (const RM_STATUS failed = readFlagsAndPriorityGroups(nodes.admin, groups->admin))
         return failed;
-    if (const RM_STATUS failed = readGroups(nodes.operational, groups->operational))
+    if (const RM_STATUS failed = readFlagsAndPriorityGroups(nodes.operational, groups->operational))
         return failed;
     const RM_STATUS operationalStatus =
         readGroup15Priorities(nodes.operational, groups->operational.PG15PriorityMembership);

@@ -313,7 +313,7 @@ struct Version {
 };
 }  // namespace
 
-static RM_STATUS readVersion(const char* property, Version& version)
+static RM_STATUS readVersionProperty(const char* property, Version& version)
 {
     int32_t tag = 0;
     if (const RM_STATUS failed = MAL_get_node_tag(MAL_ROOT, property, &tag, MAL_PROPERTY))
@@ -330,9 +330,9 @@ RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
 
     // Read both versions before one of them is written to the buffers of the caller.
     Version readServiceVersion{}, readHierarchyVersion{};
-    if (const RM_STATUS failed = readVersion("DIZAServiceVersion", readServiceVersion))
+    if (const RM_STATUS failed = readVersionProperty("DIZAServiceVersion", readServiceVersion))
         return failed;
-    if (const RM_STATUS failed = readVersion("DIZAHierarchyVersion", readHierarchyVersion))
+    if (const RM_STATUS failed = readVersionProperty("DIZAHierarchyVersion", readHierarchyVersion))
         return failed;
     memcpy(serviceVersion, readServiceVersion.text, sizeof readServiceVersion.text);
     memcpy(hierarchyVersion, readHierarchyVersion.text, sizeof readHierarchyVersion.text);

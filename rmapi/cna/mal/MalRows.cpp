@@ -9,7 +9,7 @@
 // ---- Store a text in a member
 
 // Stores a number in the member of a row.
-static void storeNumber(const MalRow& row, uint64_t number)
+static void storeNumberInMember(const MalRow& row, uint64_t number)
 {
     // The processor is little-endian. So the first row.width bytes of the number are its low bytes.
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
@@ -37,7 +37,7 @@ static void parseAndStoreHexNumber(const MalRow& row, const std::string& text)
     char* end = nullptr;
     const uint64_t number = strtoull(text.c_str(), &end, 16);
     if (end != text.c_str())
-        storeNumber(row, number);
+        storeNumberInMember(row, number);
 }
 
 static uint64_t parseInteger(std::string_view name, const std::string& text)
@@ -86,13 +86,13 @@ static RM_STATUS parseAndStoreInMember(MalPropertyKind kind, const MalRow& row, 
 {
     switch (kind) {
         case MAL_FLAGS:
-            storeNumber(row, parseFlag(text));
+            storeNumberInMember(row, parseFlag(text));
             break;
         case MAL_HEX:
             parseAndStoreHexNumber(row, text);
             break;
         case MAL_INTEGERS:
-            storeNumber(row, parseInteger(row.name, text));
+            storeNumberInMember(row, parseInteger(row.name, text));
             break;
         case MAL_IPV4S:
             parseAndStoreIpv4Address(row, text);
@@ -132,7 +132,7 @@ static const char* findDefaultTextOfProperty(std::string_view name)
 
 // Returns true if a read can succeed without this property. `name` can be null for all kinds except MAL_TEXTS and
 // MAL_MACS.
-static bool isOptional(MalPropertyKind kind, const char* name)
+static bool isOptionalProperty(MalPropertyKind kind, const char* name)
 {
     // The property "MACAddress" can be missing. Callers recognise this by the address 0.
     return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultTextOfProperty(name)) ||
@@ -144,7 +144,7 @@ static void storeDefault(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
         case MAL_FLAGS:
-            storeNumber(row, MAL_STATE_UNKNOWN);
+            storeNumberInMember(row, MAL_STATE_UNKNOWN);
             break;
         case MAL_IPV6S:
             copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
@@ -180,7 +180,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
         if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS)
             return status;
         storeDefault(kind, row);
-        if (!isOptional(kind, row.name))
+        if (!isOptionalProperty(kind, row.name))
             lastFailure = status;
     }
     return lastFailure;

@@ -119,7 +119,7 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 // Lists the parameters of the driver in gDriverParamsBuf1. `count` receives their number. GetDriverParams() ignores the
 // value that `count` has before the call, so INITIAL_COUNT does not limit the list. If the call nevertheless reports
 // that the list is too long, calls it again with the count that it has returned.
-static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
+static RM_STATUS readDriverParamsIntoGlobalBuffer(HBA_NAME port, uint32_t& count)
 {
     constexpr uint32_t INITIAL_COUNT = 52;
     count = INITIAL_COUNT;
@@ -136,7 +136,7 @@ RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
     uint32_t unusedType = 0, count = 0;
     if (const RM_STATUS failed = findDriverType(port, &unusedType))
         return failed;
-    if (const RM_STATUS failed = readDriverParams(port, count))
+    if (const RM_STATUS failed = readDriverParamsIntoGlobalBuffer(port, count))
         return failed;
     RM_DriverParam* end = gDriverParamsBuf1 + std::min<uint32_t>(count, MAX_DRIVER_PARAMS);
     RM_DriverParam* found =

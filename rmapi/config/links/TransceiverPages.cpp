@@ -40,7 +40,7 @@ constexpr VendorArea VENDOR_AREA_IN_PAGE_A2 = {{128, 16}, {147, 16}, {163, 4}, {
 
 // Returns true if the text has only printable ASCII characters and tabs. Does not use isprint(), because its result
 // depends on the locale.
-bool isReadable(const uint8_t* page, Text text)
+bool isPrintableText(const uint8_t* page, Text text)
 {
     return std::all_of(page + text.offset, page + text.offset + text.width,
                        [](uint8_t character) { return (character >= ' ' && character <= '~') || character == '\t'; });
@@ -91,7 +91,7 @@ void detectQsfpAndClearUnreadablePages(TransceiverPages& pages)
     const Text texts[] = {area.name, area.part, area.revision, area.serial};
     // Some modules have one text with characters that cannot be printed. If there are more such texts, the page was not
     // read correctly.
-    if (std::ranges::count_if(texts, [&](Text text) { return !isReadable(pages.a0.bytes, text); }) > 1)
+    if (std::ranges::count_if(texts, [&](Text text) { return !isPrintableText(pages.a0.bytes, text); }) > 1)
         pages.a0.isMissing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})
         if (page->isMissing)
@@ -109,7 +109,7 @@ void decodeTransceiverPages(const TransceiverPages& pages, RM_SFF_SUMMARY& summa
     summary.DiagnosticsValid = !diagnosticsPage.isMissing && a0.bytes[layout.monitoring] & layout.monitoringBit;
     // The texts about the vendor are in page A0. Some SFPs have a second copy in page A2, which is only used if page A0
     // is missing.
-    summary.VendorValid = !a0.isMissing || (!isQsfp && isReadable(a2.bytes, VENDOR_AREA_IN_PAGE_A2.name));
+    summary.VendorValid = !a0.isMissing || (!isQsfp && isPrintableText(a2.bytes, VENDOR_AREA_IN_PAGE_A2.name));
     if (summary.SerialIdValid)
         decodeIdentifiersAndWavelength(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)

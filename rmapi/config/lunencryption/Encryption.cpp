@@ -88,8 +88,9 @@ constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output
 // Before the call, `count` is the capacity of `entries`. After the call, it is the number of entries, or the necessary
 // capacity if the list is too long.
 template <typename Function, typename To, typename From>
-static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count, To* entries,
-                          void (*copyOasLunEntry)(To& to, const From& from), auto... input)
+static RM_STATUS callEncryptionLibraryAndCopyList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count,
+                                                  To* entries, void (*copyOasLunEntry)(To& to, const From& from),
+                                                  auto... input)
 {
     const bool hasValidArguments = isInputValid && count && entries && *count > 0;
     if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::AllowCall))
@@ -166,7 +167,8 @@ static void copyAdapterEntry(RM_EAdapter& to, const RizSecAdapterEntry& from)
 
 RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 {
-    return readList(pRizSec_ListEAdapters, NO_INPUT_TO_CHECK, count, adapters, copyAdapterEntry);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListEAdapters, NO_INPUT_TO_CHECK, count, adapters,
+                                            copyAdapterEntry);
 }
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
@@ -191,14 +193,14 @@ static RM_STATUS callEncryptionLibraryWithLun(const RizSecEntry<int32_t(const Ri
     return checkAndCallEncryptionLibrary(entry, lun.has_value(), getPointerOrNull(lun));
 }
 
-static void copyLun(RM_ELunName& to, const RizSecELun& from)
+static void copyLunName(RM_ELunName& to, const RizSecELun& from)
 {
     copyText(to, getText(from));
 }
 
 RM_STATUS CRM_ListELuns(int32_t* count, RM_ELunName* luns)
 {
-    return readList(pRizSec_ListAvailableELuns, NO_INPUT_TO_CHECK, count, luns, copyLun);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListAvailableELuns, NO_INPUT_TO_CHECK, count, luns, copyLunName);
 }
 
 // Copies the information about a LUN to the caller's record. `to.count` must already contain the number of entries.
@@ -210,7 +212,7 @@ static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
     std::ranges::copy(from.values, to.values);
     for (uint32_t i = 0; i < to.count; ++i) {
         std::ranges::copy(from.entries[i].values, to.entries[i].values);
-        copyLun(to.entries[i].name, from.entries[i].lun);
+        copyLunName(to.entries[i].name, from.entries[i].lun);
     }
 }
 
@@ -294,9 +296,9 @@ RM_STATUS CRM_StopELunMigration(const char* lun)
 }
 
 // Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
-static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
+static void copyLunMigration(RM_ELunMigration& to, const RizSecMigration& from)
 {
-    copyLun(to.name, from.lun);
+    copyLunName(to.name, from.lun);
     std::ranges::copy(from.firstValues, to.firstValues);
     std::ranges::copy(from.wideValues, to.wideValues);
     std::ranges::copy(from.lastValues, to.lastValues);
@@ -308,8 +310,8 @@ RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELu
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     // Without a name, the library receives a null pointer, and lists the migrations of all LUNs.
     const bool isLunValid = lun || !hasText(lunName);
-    return readList(pRizSec_ListELunMigrationStatus, isLunValid, count, migrations, copyMigration,
-                    getPointerOrNull(lun));
+    return callEncryptionLibraryAndCopyList(pRizSec_ListELunMigrationStatus, isLunValid, count, migrations,
+                                            copyLunMigration, getPointerOrNull(lun));
 }
 
 // ---- Crypto modes
@@ -339,7 +341,8 @@ static void copyCryptoMode(int32_t& to, const uint32_t& from)
 
 RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 {
-    return readList(pRizSec_ListSupportedCryptoParameters, NO_INPUT_TO_CHECK, count, modes, copyCryptoMode);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListSupportedCryptoParameters, NO_INPUT_TO_CHECK, count, modes,
+                                            copyCryptoMode);
 }
 
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
@@ -371,7 +374,8 @@ static void copyClientName(RM_KeyManagerName& to, const RizSecClientName& from)
 
 RM_STATUS CRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients)
 {
-    return readList(pRizSec_ListKeyManagerClients, NO_INPUT_TO_CHECK, count, clients, copyClientName);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListKeyManagerClients, NO_INPUT_TO_CHECK, count, clients,
+                                            copyClientName);
 }
 
 RM_STATUS CRM_SelectKeyManagerClient(const char* client)
@@ -456,10 +460,11 @@ static void copyServerKeyFromLibraryRecord(RM_ServerKey& to, const RizSecKey& fr
 
 RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
 {
-    return readList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyServerKeyFromLibraryRecord);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys,
+                                            copyServerKeyFromLibraryRecord);
 }
 
-static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
+static void copyKeyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
 {
     copyText(to.name, getText(from.name));
     copyText(to.value, getText(from.value));
@@ -469,7 +474,8 @@ RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_Serve
 {
     const auto key = convertNameToRecord<RizSecKey>(name);
     const bool isKeyValid = key.has_value();
-    return readList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes, copyAttribute, getPointerOrNull(key));
+    return callEncryptionLibraryAndCopyList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes, copyKeyAttribute,
+                                            getPointerOrNull(key));
 }
 
 // ---- The library

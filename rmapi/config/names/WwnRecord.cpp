@@ -81,7 +81,7 @@ RM_STATUS convertWwnStatus(RM_STATUS status)
 }
 
 // Reads a pair of names from the adapter. If this fails, `names` does not change.
-static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
+static RM_STATUS readWwnPair(uint32_t board, ReadWwnMode mode, WwnPair& names)
 {
     return convertWwnStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
 }
@@ -97,13 +97,13 @@ static bool lacksNonVolatileWwns(uint32_t board)
 
 void CRizWWN::readFactoryWwnsIntoRecord()
 {
-    m_Factory.failure = readNames(m_Board, RIZ_READ_WWN_DEFAULT, m_Factory.names);
+    m_Factory.failure = readWwnPair(m_Board, RIZ_READ_WWN_DEFAULT, m_Factory.names);
     m_Factory.valid = !m_Factory.failure;
 }
 
 void CRizWWN::readNonVolatileWwnsIntoRecord()
 {
-    m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
+    m_NonVolatile.failure = readWwnPair(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
     m_FlashNames = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
     // If the names cannot be read, the record contains the factory names in their place.
     m_NonVolatile.usesFactoryNames = m_NonVolatile.failure && m_Factory.valid;
@@ -128,7 +128,7 @@ static bool isFamilyWithVolatileWwns(int board)
 void CRizWWN::readVolatileWwnsIntoRecord()
 {
     WwnPair names;
-    m_Volatile.failure = readNames(m_Board, RIZ_READ_WWN_VOLATILE, names);
+    m_Volatile.failure = readWwnPair(m_Board, RIZ_READ_WWN_VOLATILE, names);
     if (m_Volatile.failure) {
         m_Volatile.valid = false;
         return;

@@ -43,7 +43,7 @@ constexpr struct {
 
 // Reads the object PORT_CONFIG. Returns RM_STATUS_ERROR_BAD_DATA if its size is not valid. `call` is the name of the
 // calling function, for the log.
-static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t>& object)
+static RM_STATUS readPortConfigObject(int board, const char* call, std::vector<uint8_t>& object)
 {
     constexpr uint32_t MAX_SIZE = 0x10000;
     uint32_t size = 0;
@@ -92,7 +92,7 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     std::vector<uint8_t> object;
-    if (const RM_STATUS failed = readPortConfig(board, __func__, object))
+    if (const RM_STATUS failed = readPortConfigObject(board, __func__, object))
         return failed;
     tracePortConfig(__func__, object);
 
@@ -186,7 +186,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
         return lock.status();
 
     std::vector<uint8_t> object;
-    if (const RM_STATUS failed = readPortConfig(board, __func__, object))
+    if (const RM_STATUS failed = readPortConfigObject(board, __func__, object))
         return failed;
     if (const RM_STATUS failed = setParamInPortConfig(port, object, *param))
         return failed;
@@ -233,7 +233,7 @@ static RM_STATUS convertStatisticsStatus(int kdlStatus)
 
 // Reads the driver's statistics into `data`. If `data` is too small, makes it as large as the driver requests, and
 // tries again.
-static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
+static int readCongestionStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 {
     constexpr uint32_t MAX_SIZE = 0x100000;
     auto length = static_cast<uint32_t>(data.size());
@@ -260,7 +260,7 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     PortLock lock(board, __func__);
     if (!lock)
         return lock.status();
-    const int kdlStatus = readStatistics(board, static_cast<uint8_t>(mode), data);
+    const int kdlStatus = readCongestionStatistics(board, static_cast<uint8_t>(mode), data);
     lock.release();
     trace(TRACE_ENTRY, "\nCRM_GetCongestionStats: KDL_GetCongestionBuffer kdlStatus %d : ", kdlStatus);
     if (kdlStatus != KDL_OK || mode != READ)

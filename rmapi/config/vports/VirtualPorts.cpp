@@ -87,7 +87,7 @@ constexpr ResultStatus READ_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN}};
 
 // Returns RM_STATUS_ERROR if the table does not contain the result.
-static RM_STATUS convertDriverResult(int result, std::span<const ResultStatus> table)
+static RM_STATUS convertDriverResultToStatus(int result, std::span<const ResultStatus> table)
 {
     const auto found = std::ranges::find(table, result, &ResultStatus::result);
     return found == table.end() ? RM_STATUS_ERROR : found->status;
@@ -167,7 +167,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
         trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
               formatWwn(virtualPort).c_str());
-        return convertDriverResult(failed, READ_RESULTS);
+        return convertDriverResultToStatus(failed, READ_RESULTS);
     }
     copyBasicVportAttributesFromDriver(record, *attributes);
     // Only the driver defines the meaning of these values. Its record has the third byte of driverBytes in a separate
@@ -241,7 +241,8 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,
               names.c_str(), name);
-        return failed == NOT_READY ? findMissingVportRequirement(board) : convertDriverResult(failed, CREATE_RESULTS);
+        return failed == NOT_READY ? findMissingVportRequirement(board)
+                                   : convertDriverResultToStatus(failed, CREATE_RESULTS);
     }
     if (isLoggingIn(record))
         waitForLogin(board, port, record);
@@ -261,7 +262,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
     if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, ARE_POINTERS_VALID, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, RESERVED);
-    return failed ? convertDriverResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
+    return failed ? convertDriverResultToStatus(failed, DELETE_RESULTS) : RM_STATUS_OK;
 }
 
 // ---- Lists
@@ -306,7 +307,7 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
     const int result = KDL_VPGetList(board, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA) {
         trace(TRACE_DETAIL, "VPList, KDL_VPGetList failed, status: %d board: %d", result, board);
-        return convertDriverResult(result, LIST_RESULTS);
+        return convertDriverResultToStatus(result, LIST_RESULTS);
     }
     std::ranges::transform(found.entries(), list->entries, [](const KdlVportEntry& entry) {
         return RM_VPORT_ENTRY{entry.wwpn, entry.wwnn, entry.value, 0};
@@ -347,7 +348,7 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
         return RM_STATUS_ERROR_MEMORY;
     const int result = KDL_GetAllNodeInfoByWWN(board, &virtualPort, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA)
-        return convertDriverResult(result, READ_RESULTS);
+        return convertDriverResultToStatus(result, READ_RESULTS);
     list->count = 0;
     for (const KdlNode& node : found.entries())
         if (isTarget(node))

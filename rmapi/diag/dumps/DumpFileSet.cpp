@@ -10,8 +10,8 @@
 #include "rmapi/diag/dumps/DumpWriters.h"
 
 // Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `basePath`.
-static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
-                             uint32_t family, bool textOnly, std::string& basePath)
+static RM_STATUS createAndLockDumpFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog,
+                                        FILE** image, uint32_t family, bool textOnly, std::string& basePath)
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
@@ -49,7 +49,7 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
                                uint32_t family, bool textOnly)
 {
     std::string basePath;
-    return isPlainFileName(id) ? createFiles(id, text, records, chipLog, image, family, textOnly, basePath)
+    return isPlainFileName(id) ? createAndLockDumpFiles(id, text, records, chipLog, image, family, textOnly, basePath)
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
@@ -99,7 +99,7 @@ RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 {
     // If the caller has provided a stream for the text, the dump needs no files.
     return m_isCallerStream ? RM_STATUS_OK
-                            : createFiles(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
+                            : createAndLockDumpFiles(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
 RM_STATUS DumpFileSet::flushImageToDisk()

@@ -23,7 +23,7 @@ std::string formatTitle(const std::string& title)
     return "\n\n" + title + "\n" + std::string(75, '-');
 }
 
-std::string formatEntries(const ChipLog& log)
+std::string formatChipLogEntries(const ChipLog& log)
 {
     std::string text;
     for (const ChipLogEntry& entry : log.entries)
@@ -78,7 +78,8 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
         trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
         if (const RM_STATUS failed = logFailure(readChipLog(board, index, logs[index], log), "GetLogData", LOG_BUFFER))
             return failed;
-        writeText(file, formatTitle(formatText("Log %d: %s", index, logs[index].name.c_str())) + formatEntries(log));
+        writeText(file,
+                  formatTitle(formatText("Log %d: %s", index, logs[index].name.c_str())) + formatChipLogEntries(log));
     }
 
     writeText(file, formatTitle("Panic Log Registers"));
@@ -88,7 +89,7 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
         return status;
     // If the chip does not return its panic log, the section stays empty. This is not a failure.
     if (status == RM_STATUS_OK)
-        writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatEntries(log));
+        writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatChipLogEntries(log));
     return writeText(file, "\n\n");
 }
 

@@ -77,7 +77,7 @@ RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uin
 constexpr size_t SIZE_BYTES = 3;  // a record contains its size in 3 bytes
 
 // Returns the lowest `count` bytes of a number, the lowest byte first. All supported hosts store numbers in this order.
-static std::string toBytes(uint64_t number, size_t count)
+static std::string toLittleEndianBytes(uint64_t number, size_t count)
 {
     return {reinterpret_cast<const char*>(&number), count};
 }
@@ -90,7 +90,8 @@ static std::string makeHostRecordHeader(uint8_t id, const char* heading, const c
     return std::string{char(SID_LEGEND), char(id)} + formatText("%s: %s", heading, label) + '\0' + char(id);
 }
 
-static RM_STATUS writeRecord(FILE* records, const std::string& recordStart, const void* words, uint32_t size, int swap)
+static RM_STATUS writeDumpRecord(FILE* records, const std::string& recordStart, const void* words, uint32_t size,
+                                 int swap)
 {
     const RM_STATUS failed = writeBytes(records, recordStart);
     return failed ? failed : Dump_WriteBufferToDmpFile(records, words, size, swap);
@@ -113,7 +114,7 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
     const auto position = size_t(ftell(records));
     trace(TRACE_DUMP, "\n   DmpFilePosition(start): pos=%04zx", position);
     std::string record =
-        makeHostRecordHeader(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
+        makeHostRecordHeader(id, heading, label) + toLittleEndianBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
     const size_t padding = -(position + record.size()) % 4;  // makes the length of the file a multiple of 4
     return writeBytes(records, record.append(padding, '\0'));
 }
@@ -124,8 +125,8 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
 {
     if (!records)
         return RM_STATUS_OK;
-    return writeRecord(records, makeHostRecordHeader(id, heading, label) + toBytes(size, SIZE_BYTES), words, size,
-                       swap);
+    return writeDumpRecord(records, makeHostRecordHeader(id, heading, label) + toLittleEndianBytes(size, SIZE_BYTES),
+                           words, size, swap);
 }
 
 // Writes a record with an array from this host (not from the memory of the adapter), for example of the driver.
@@ -133,9 +134,9 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
     trace(TRACE_DUMP, ", eleLen=%x, eleCnt=%x", elementSize, elements);
-    const std::string recordStart =
-        makeHostRecordHeader(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
-    return writeRecord(records, recordStart, words, size, swap);
+    const std::string recordStart = makeHostRecordHeader(id, heading, label) + toLittleEndianBytes(elementSize, 1) +
+                                    toLittleEndianBytes(elements, 2);
+    return writeDumpRecord(records, recordStart, words, size, swap);
 }
 
 // Writes a record to the dump file. The record contains a part of the adapter's memory that is not an array.
@@ -143,20 +144,21 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
 {
     // The entry of the dump table consists of the size (3 bytes), the type (1 byte) and the address (4 bytes).
     const uint64_t type = entry >> 24, address = entry >> 32;
-    const std::string recordStart = toBytes(type, 1) + toBytes(entry, SIZE_BYTES) + toBytes(address, 4);
-    return writeRecord(records, recordStart, words, size, swap);
+    const std::string recordStart =
+        toLittleEndianBytes(type, 1) + toLittleEndianBytes(entry, SIZE_BYTES) + toLittleEndianBytes(address, 4);
+    return writeDumpRecord(records, recordStart, words, size, swap);
 }
 
 // Writes a record to the dump file. The record contains an array from the adapter's memory.
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)
-    // and the address (4 bytes). The record contains the same values, but begins with the type. toBytes() takes only
-    // the lowest bytes of a number, so the higher bytes need not be removed here.
+    // and the address (4 bytes). The record contains the same values, but begins with the type. toLittleEndianBytes()
+    // takes only the lowest bytes of a number, so the higher bytes need not be removed here.
     const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
-    const std::string recordStart =
-        toBytes(type, 1) + toBytes(elementSize, 1) + toBytes(elementCount, 2) + toBytes(address, 4);
-    return writeRecord(records, recordStart, words, size, swap);
+    const std::string recordStart = toLittleEndianBytes(type, 1) + toLittleEndianBytes(elementSize, 1) +
+                                    toLittleEndianBytes(elementCount, 2) + toLittleEndianBytes(address, 4);
+    return writeDumpRecord(records, recordStart, words, size, swap);
 }
 
 // ---- Writing a text to both files

@@ -31,7 +31,7 @@ static const int gForkHandlers = pthread_atfork([] { tableLock.lock(); }, unlock
 
 // Returns the key of a host in the table: its address, shortened to the longest address that CIMCredentials can
 // contain.
-static std::string makeKey(const char* address)
+static std::string makeHostTableKey(const char* address)
 {
     return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
 }
@@ -72,7 +72,7 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
 {
     if (!credentials)
         return RM_STATUS_ERROR;
-    const std::string key = makeKey(credentials->address);
+    const std::string key = makeHostTableKey(credentials->address);
     return runWithLockedHostTable([&](CimHosts& hosts) {
         switch (operation) {
             case CIM_HOST_ADD:
@@ -93,7 +93,7 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
     if (!address || !credentials)
         return RM_STATUS_ERROR;
     return runWithLockedHostTable([&](const CimHosts& hosts) {
-        const auto host = hosts.find(makeKey(address));
+        const auto host = hosts.find(makeHostTableKey(address));
         if (host == hosts.end())
             return false;
         *credentials = host->second;

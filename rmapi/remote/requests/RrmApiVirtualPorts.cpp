@@ -217,8 +217,8 @@ static void convertTargetToHostByteOrder(RM_FcpScsiEntry& target)
 
 // Reads the next page of targets, and appends the targets to the list. Sets `moreFollow` to true if the agent has more
 // pages.
-static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, uint32_t capacity,
-                                RM_VPORT_TARGET_LIST* list, bool& moreFollow)
+static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, uint32_t capacity,
+                                    RM_VPORT_TARGET_LIST* list, bool& moreFollow)
 {
     constexpr char CALLER_NAME[] = "RRM_VPListTargets";
     constexpr uint32_t REQUEST_SIZE = 148;
@@ -269,11 +269,11 @@ RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, 
     if (!list)
         return NULL_BUFFER;
     const uint32_t capacity = list->count;
-    list->count = 0;  // readTargetPage() adds the number of targets in each page
+    list->count = 0;  // readTargetListPage() adds the number of targets in each page
     RM_STATUS status;
     bool moreFollow = false;
     do {
-        status = readTargetPage(host, port, virtualPort, capacity, list, moreFollow);
+        status = readTargetListPage(host, port, virtualPort, capacity, list, moreFollow);
     } while (status == RM_STATUS_OK && moreFollow && list->count < capacity);
     return status;
 }

@@ -102,7 +102,7 @@ uint8_t readVpd(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVpd);
 
-uint8_t readEeprom(Port& port, ConfigCommand& command)
+uint8_t readFruEeprom(Port& port, ConfigCommand& command)
 {
     constexpr size_t REQUEST_SIZE = 8;  // two words: length and offset
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
@@ -114,7 +114,7 @@ uint8_t readEeprom(Port& port, ConfigCommand& command)
     const size_t availableLength = std::min<size_t>(length, FRU_SIZE - offset);
     return fillResponse(command, Bytes(image.begin() + offset, image.begin() + offset + availableLength));
 }
-const ConfigHandler onReadEeprom(CONFIG_VENDOR, 0x03, readEeprom);
+const ConfigHandler onReadEeprom(CONFIG_VENDOR, 0x03, readFruEeprom);
 
 // ---- Ports
 

@@ -39,7 +39,7 @@ bool setErrorCorrection(const Port& port, uint32_t value)
     return true;
 }
 
-bool setSpeed(const Port& port, uint32_t value)
+bool setForcedSpeed(const Port& port, uint32_t value)
 {
     const bool isKnownSpeed = std::find(std::begin(SPEED_CODES), std::end(SPEED_CODES), value) != std::end(SPEED_CODES);
     if (!isKnownSpeed)
@@ -77,7 +77,7 @@ constexpr struct {
     bool (*set)(const Port& port, uint32_t value);
     bool isForFcoe = false;  // true if FCoE ports also support the feature
 } FEATURES[] = {
-    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricAssignsWwpn}, {24, setFabricAssignsBootTarget, true},
+    {6, setErrorCorrection}, {19, setForcedSpeed}, {21, setFabricAssignsWwpn}, {24, setFabricAssignsBootTarget, true},
     {32, setTopology},
 };
 

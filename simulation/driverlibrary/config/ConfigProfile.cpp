@@ -76,7 +76,7 @@ const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readPciFunctionProfile);
 
 // Changes the descriptor of the PCI function. Returns false if the new descriptor is not valid, or if the state of the
 // expansion ROM cannot be changed on this adapter.
-bool changePciFunction(const Port& port, const uint8_t* descriptor)
+bool changePciFunctionDescriptor(const Port& port, const uint8_t* descriptor)
 {
     uint8_t* function = getPciFunctionDescriptor(getPortProfile(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
@@ -100,10 +100,10 @@ uint8_t writePciFunctionProfile(Port& port, ConfigCommand& command)
     const uint32_t count = in.u32le();
     if (count == 0 || command.claimedRequestLength != WRITE_HEADER_SIZE + count * DESCRIPTOR_SIZE)
         return CONFIG_BAD_FIELD;
-    // A program can change only the descriptor of the PCI function. changePciFunction() refuses all others.
+    // A program can change only the descriptor of the PCI function. changePciFunctionDescriptor() refuses all others.
     for (uint32_t i = 0; i < count; ++i) {
         const uint8_t* descriptor = in.take(DESCRIPTOR_SIZE);
-        if (!descriptor || !changePciFunction(port, descriptor))
+        if (!descriptor || !changePciFunctionDescriptor(port, descriptor))
             return CONFIG_BAD_FIELD;
     }
     return CONFIG_DONE;

@@ -108,7 +108,7 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
 const ConfigHandler onList(CONFIG_COMMON, 0xAD, runIfFlashObjectsSupported<listDirectory>);
 
 // Reads a part of an object. If the requested length is 0, the command reports the size of the object instead.
-uint8_t readObject(Port& port, ConfigCommand& command)
+uint8_t readFlashObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;  // flag in the response: the data extend to the end of the object
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
@@ -131,11 +131,11 @@ uint8_t readObject(Port& port, ConfigCommand& command)
     storeLe(&content[4], isAtEnd ? END : 0);
     return fillResponse(command, content);
 }
-const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfFlashObjectsSupported<readObject>);
+const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfFlashObjectsSupported<readFlashObject>);
 
 // Writes a piece of an object. The object keeps its old content until the last piece was written. If the last piece has
 // the flag NO_COMMIT, the object does not change at all.
-uint8_t writeObject(Port& port, ConfigCommand& command)
+uint8_t writeFlashObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
@@ -163,7 +163,7 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
     }
     return fillResponse(command, content);
 }
-const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfFlashObjectsSupported<writeObject>);
+const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfFlashObjectsSupported<writeFlashObject>);
 
 uint8_t removeRequestedFlashObject(Port& port, ConfigCommand& command)
 {

@@ -15,7 +15,7 @@ constexpr uint8_t SECURITY = 0xF9;
 constexpr size_t REQUEST = 7;  // byte offset in the mailbox
 enum Request : uint8_t { ZEROIZE = 5, READ_KEY = 12, SET_KEY = 13 };
 
-bool needsSignature(const Port& port)
+bool needsSignedFirmware(const Port& port)
 {
     return port.getNumericSetting("signed-firmware");
 }
@@ -23,7 +23,7 @@ bool needsSignature(const Port& port)
 // Returns whether the adapter has a key for signed firmware that commands can read and change.
 bool supportsFirmwareKeyCommands(const Port& port)
 {
-    return needsSignature(port) && port.getNumericSetting("key-commands", 1);
+    return needsSignedFirmware(port) && port.getNumericSetting("key-commands", 1);
 }
 
 // Returns a character of a name in the mailbox. The name begins at `offset`. The first character of each word is in its
@@ -100,7 +100,7 @@ const MailboxHandler handler(SECURITY, runFirmwareKeyCommand);
 
 bool hasRequiredSignature(const Port& port, std::string_view bytes)
 {
-    if (!needsSignature(port))
+    if (!needsSignedFirmware(port))
         return true;
     // Signed firmware ends with a key block and a checksum. The key block contains the name of the key, and a digest of
     // all bytes before the block.

@@ -366,7 +366,7 @@ static RM_STATUS replyStatistics(const Function& function, const Request&, Reply
     return block.writeTo(reply);
 }
 
-static RM_STATUS clearStatistics(const Function& function, const Request&, Reply&)
+static RM_STATUS clearPortStatistics(const Function& function, const Request&, Reply&)
 {
     if (!hasCounters(function))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -388,8 +388,9 @@ static std::string replaceAttributeValue(const std::string& assignment)
 static const ControlCommand tagOrder("tag", replaceAttributeValue);
 
 static const FunctionHandler HANDLERS[] = {
-    {0x1B6, 8, replyDiscoveryAttributes}, {0x102, 8, replyAdapterAttributes},   {0x103, 8, replyPortAttributes},
-    {0x105, 8, replyStatistics, NETWORK}, {0x109, 8, replyStatistics, NETWORK}, {0x11F, 4, clearStatistics, NETWORK},
+    {0x1B6, 8, replyDiscoveryAttributes}, {0x102, 8, replyAdapterAttributes},
+    {0x103, 8, replyPortAttributes},      {0x105, 8, replyStatistics, NETWORK},
+    {0x109, 8, replyStatistics, NETWORK}, {0x11F, 4, clearPortStatistics, NETWORK},
 };
 
 }  // namespace agent

@@ -8,7 +8,7 @@ namespace agent {
 static constexpr char PHY[] = "BaseT10G";
 
 // Request 0x11E: byte 4 contains the propagation velocity of the cable, in percent of the speed of light.
-static RM_STATUS setCableVelocity(const Function& function, const Request& request, Reply&)
+static RM_STATUS setCableSignalVelocity(const Function& function, const Request& request, Reply&)
 {
     Node* phy = function.port.find(PHY);
     if (!phy)
@@ -49,7 +49,7 @@ static RM_STATUS replyCableTestResults(const Function& function, const Request& 
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x11E, 8, setCableVelocity, NETWORK},
+    {0x11E, 8, setCableSignalVelocity, NETWORK},
     {0x125, 28, runCableTest, NETWORK},
     {0x128, 8, replyCableTestResults, NETWORK},
 };

@@ -12,7 +12,7 @@ static uint32_t countFunctions(Kinds kind)
     return uint32_t(std::ranges::count(pciFunctions(), kind, &Function::kind));
 }
 
-static bool hasSriov(const Node& controller)
+static bool hasNicWithEnabledSriov(const Node& controller)
 {
     return controller.findChildWithProperty("NICPhysicalHBA", "SRIOVState", "Enabled");
 }
@@ -65,7 +65,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 426 ... 429:   return hasCounters;             // counters and tests of the 10GBASE-T interface
         case 431:           return !supportsChannelMode(function, "N/A");
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
-        case 434:           return hasSriov(function.controller);
+        case 434:           return hasNicWithEnabledSriov(function.controller);
         case 435:           return !hasChannels;            // SR-IOV can be enabled and disabled
         case 436: case 437: return hasProfiles;
         case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
@@ -103,13 +103,13 @@ static RM_STATUS replyCapability(const Function& function, const Request& reques
     return RM_STATUS_OK;
 }
 
-static RM_STATUS listCapabilities(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listFunctionCapabilities(const Function& function, const Request& request, Reply& reply)
 {
     for (uint32_t capability = 0; capability < std::min<uint32_t>(request.number(4), FEATURE_COUNT); ++capability)
         reply.writeNumberOfWidth(4 + capability, readCapability(function, capability), 1);
     return RM_STATUS_OK;
 }
 
-static const FunctionHandler HANDLERS[] = {{0x200, 8, replyCapability}, {0x201, 8, listCapabilities}};
+static const FunctionHandler HANDLERS[] = {{0x200, 8, replyCapability}, {0x201, 8, listFunctionCapabilities}};
 
 }  // namespace agent

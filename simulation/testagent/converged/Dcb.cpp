@@ -116,7 +116,7 @@ static GroupValues readPriorityGroupValues(const Request& request, size_t offset
 
 // Group 15, the group without a bandwidth limit, exists only on some ports. For the other ports,
 // its priorities are ignored.
-static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
+static RM_STATUS setPriorityGroups(Node& port, service::PriorityGroups groups)
 {
     if (!GROUPS.getSetting(port, CONFIGURED).hasProperty("PG15PriorityMembership"))
         groups.prioritiesOfGroup15 = 0;
@@ -131,7 +131,7 @@ static RM_STATUS applyPrioritiesOfPriorityGroups(Node& port, const Request& requ
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
     groups.prioritiesOfGroup15 = request.number(offset);
     groups.priorities = readPriorityGroupValues(request, offset + 4);
-    return configureGroups(port, groups);
+    return setPriorityGroups(port, groups);
 }
 
 static RM_STATUS applyBandwidthsOfPriorityGroups(Node& port, const Request& request, size_t offset)
@@ -139,7 +139,7 @@ static RM_STATUS applyBandwidthsOfPriorityGroups(Node& port, const Request& requ
     // The request contains no priorities, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
     groups.bandwidths = readPriorityGroupValues(request, offset);
-    return configureGroups(port, groups);
+    return setPriorityGroups(port, groups);
 }
 
 // Offsets in the record that contains the settings of all priority groups.
@@ -160,7 +160,7 @@ static void writePriorityGroups(Reply& reply, size_t offset, const Node& port, S
 
 static RM_STATUS applyPriorityGroups(Node& port, const Request& request, size_t offset)
 {
-    const RM_STATUS status = configureGroups(
+    const RM_STATUS status = setPriorityGroups(
         port, {readPriorityGroupValues(request, offset + PRIORITIES),
                readPriorityGroupValues(request, offset + BANDWIDTHS), request.number(offset + PRIORITIES_OF_GROUP_15)});
     // The record also contains flags of the feature, for example whether it is enabled.

@@ -104,7 +104,7 @@ static std::string readAdapterTreeProperty(const std::string& path)
 }
 static const ControlCommand propertyQuery("property", readAdapterTreeProperty);
 
-static std::string setProperty(const std::string& assignment)
+static std::string setAdapterTreeProperty(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos || !adapterTreeRoot().hasProperty(assignment.substr(0, sign)))
@@ -112,7 +112,7 @@ static std::string setProperty(const std::string& assignment)
     adapterTreeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
     return DONE_REPLY;
 }
-static const ControlCommand setOrder("set", setProperty);
+static const ControlCommand setOrder("set", setAdapterTreeProperty);
 
 static std::string removeAdapterTreeNode(const std::string& path)
 {

@@ -11,7 +11,7 @@ static constexpr size_t ALIAS = 256, DEFAULT_NAME = 512, LOGIN_OPTIONS = 768, AU
 static constexpr size_t NAME_SIZE = 256;
 
 // Request 0x302: the reply contains the default login options at byte 8, and the record of the initiator at byte 44.
-static RM_STATUS replyInitiator(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyInitiatorSettings(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t DEFAULT_OPTIONS = 8, INITIATOR = 44;
     const Node &initiator = function.initiator(), &defaults = initiator.at("InitiatorDefaultLoginOptions");
@@ -35,7 +35,7 @@ static RM_STATUS replyInitiator(const Function& function, const Request&, Reply&
 
 // Request 0x32B: if the name in the request is empty, the initiator keeps its current name. An empty
 // alias removes the alias.
-static RM_STATUS setInitiator(const Function& function, const Request& request, Reply&)
+static RM_STATUS setInitiatorSettings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t INITIATOR = 8;
     Node &options = function.initiator().at("InitiatorLoginOptions"),
@@ -51,7 +51,7 @@ static RM_STATUS setInitiator(const Function& function, const Request& request, 
 }
 
 // Request 0x32C: the reply contains a record of 22 numbers and five texts at byte 8.
-static RM_STATUS replyStatistics(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyIscsiStatistics(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     const Node& statistics = function.node.at("iSCSIStatistics");
@@ -97,7 +97,7 @@ static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, P
 
 // Request 0x309: byte 8 contains the capacity of the caller's list. The reply contains the addresses of the portals
 // from byte 20 on.
-static RM_STATUS listPortals(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listDiscoveryPortals(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& portals = function.initiator().at("Discovery").childrenOfType("SendTargetPortal");
     if (writeListHeadAndCheckCapacity(
@@ -110,7 +110,7 @@ static RM_STATUS listPortals(const Function& function, const Request& request, R
 
 // Request 0x31F: after the address of the new portal, the request contains login options and authentication settings.
 // If these settings are not valid, the agent removes the new portal again.
-static RM_STATUS addPortal(const Function& function, const Request& request, Reply&)
+static RM_STATUS addDiscoveryPortal(const Function& function, const Request& request, Reply&)
 {
     const service::Portal address = readPortal(request, 16);
     if (const service::StatusCode refused = service::addSendTargetPortal(function.initiator(), address))
@@ -163,12 +163,12 @@ static RM_STATUS setDiscoveryPortalSettings(Node& portal, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x302, 8, replyInitiator, ISCSI},
-    {0x32B, 2324, setInitiator, ISCSI},
-    {0x32C, 8, replyStatistics, ISCSI},
+    {0x302, 8, replyInitiatorSettings, ISCSI},
+    {0x32B, 2324, setInitiatorSettings, ISCSI},
+    {0x32C, 8, replyIscsiStatistics, ISCSI},
     {0x457, 8, setAttribute, ISCSI},
-    {0x309, 12, listPortals, ISCSI},
-    {0x31F, 8, addPortal, ISCSI},
+    {0x309, 12, listDiscoveryPortals, ISCSI},
+    {0x31F, 8, addDiscoveryPortal, ISCSI},
     {0x324, 8, callHandlerWithDiscoveryPortal<removeDiscoveryPortal>, ISCSI},
     {0x308, 8, callHandlerWithDiscoveryPortal<replyDiscoveryPortalSettings>, ISCSI},
     {0x315, 8, callHandlerWithDiscoveryPortal<setDiscoveryPortalSettings>, ISCSI},

@@ -229,7 +229,7 @@ static const ControlCommand neighboursOrder("neighbours", fillArpTables);
 // Offsets of the addresses in the record of a route. The record begins with a number, which is 1 for IPv6 addresses.
 static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
 
-static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listIpRoutes(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("RouteTable").childrenOfType("RouteTableEntry");
     if (!writeTableHeadAndCheckCapacity(reply, request, entries.size()))
@@ -252,11 +252,11 @@ static std::string readRouteAddress(const Request& request, size_t offset)
     return readAddress(request, ROUTE + offset, isIpv6);
 }
 
-static RM_STATUS addRoute(const Function& function, const Request& request, Reply&)
+static RM_STATUS addIpRoute(const Function& function, const Request& request, Reply&)
 {
-    return convertStatus(service::addRoute(function.tcpIp(), readRouteAddress(request, DESTINATION),
-                                           readRouteAddress(request, ROUTE_MASK),
-                                           readRouteAddress(request, ROUTE_GATEWAY)));
+    return convertStatus(service::addIpRoute(function.tcpIp(), readRouteAddress(request, DESTINATION),
+                                             readRouteAddress(request, ROUTE_MASK),
+                                             readRouteAddress(request, ROUTE_GATEWAY)));
 }
 
 static RM_STATUS removeIpRoute(const Function& function, const Request& request, Reply&)
@@ -282,8 +282,8 @@ static const FunctionHandler HANDLERS[] = {
     {0x335, 8, listArpEntries, ISCSI},
     {0x336, 8, addNeighbour, ISCSI},
     {0x337, 8, removeArpEntry, ISCSI},
-    {0x338, 8, listRoutes, ISCSI},
-    {0x339, 8, addRoute, ISCSI},
+    {0x338, 8, listIpRoutes, ISCSI},
+    {0x339, 8, addIpRoute, ISCSI},
     {0x33A, 8, removeIpRoute, ISCSI},
 };
 

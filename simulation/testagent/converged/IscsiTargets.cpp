@@ -133,7 +133,7 @@ static RM_STATUS setTargetLoginOptions(Node& target, const Request& request, Rep
 
 // Request 0x30C: byte 8 contains the capacity of the caller's list. The portals begin at byte 20 of the reply, with 24
 // bytes each.
-static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
+static RM_STATUS listTargetPortals(Node& target, const Request& request, Reply& reply)
 {
     constexpr uint32_t PERSISTENT = 0x100;
     const std::vector<Node*>& portals = target.childrenOfType("TargetPortal");
@@ -352,7 +352,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x316, 8, callHandlerWithTarget<16, setTargetTimeout>, ISCSI},
     {0x30B, 8, callHandlerWithTarget<16, replyTargetLoginOptions>, ISCSI},
     {0x317, 8, callHandlerWithTarget<16, setTargetLoginOptions>, ISCSI},
-    {0x30C, 12, callHandlerWithTarget<20, listPortals>, ISCSI},
+    {0x30C, 12, callHandlerWithTarget<20, listTargetPortals>, ISCSI},
     {0x329, 8, callHandlerWithTarget<16, login>, ISCSI},
     {0x32A, 8, callHandlerWithTarget<16, logout>, ISCSI},
     {0x304, 268, callHandlerWithTarget<12, listSessions>, ISCSI},

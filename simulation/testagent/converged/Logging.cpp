@@ -57,7 +57,7 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
 }
 
 // Request 0x45A: byte 24 contains the record of a module. Destinations that the adapter does not have are ignored.
-static RM_STATUS setLogModule(Node& logging, const Request& request, Reply&)
+static RM_STATUS setLogSettingsOfModule(Node& logging, const Request& request, Reply&)
 {
     constexpr size_t FIRST = 24, END = FIRST + MODULE_NAME;
     const Node* module = logging.findChildWithProperty(MODULE, "ModuleString", request.text(END, 32));
@@ -104,7 +104,7 @@ static RM_STATUS restoreDefaultLogSettings(Node& logging, const Request&, Reply&
 
 static const FunctionHandler HANDLERS[] = {
     {0x459, 8, callHandlerWithLogSettings<replyLogSettings>},
-    {0x45A, 8, callHandlerWithLogSettings<setLogModule>},
+    {0x45A, 8, callHandlerWithLogSettings<setLogSettingsOfModule>},
     {0x45B, 28, callHandlerWithLogSettings<setLogLevel>},
     {0x45C, 8, callHandlerWithLogSettings<restoreDefaultLogSettings>},
 };

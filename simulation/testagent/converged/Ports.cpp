@@ -47,7 +47,7 @@ static RM_STATUS setPortEnabled(const Function& function, const Request& request
 
 // Request 0x12D: byte 24 contains the speed, byte 152 the mode, and byte 156 the length of the cable, or a negative
 // number if the request does not set the length.
-static RM_STATUS setSpeed(const Function& function, const Request& request, Reply&)
+static RM_STATUS setSpeedAndCableLength(const Function& function, const Request& request, Reply&)
 {
     constexpr const char* MODES[] = {"Default", "Auto-Negotiate", "Force"};
     const uint32_t mode = request.number(152) - 1, length = request.number(156);
@@ -139,7 +139,7 @@ static RM_STATUS listEventLogEntries(const Function& function, const Request& re
     return RM_STATUS_OK;
 }
 
-static RM_STATUS clearEvents(const Function& function, const Request&, Reply&)
+static RM_STATUS clearEventLog(const Function& function, const Request&, Reply&)
 {
     function.controller.at("EventLog").removeChildrenOfType("EventLogEntry");
     return RM_STATUS_OK;
@@ -165,12 +165,12 @@ static const FunctionHandler HANDLERS[] = {
     {0x151, 8, confirmPciFunctionExists, NETWORK},
     {0x180, 8, replyDriverType, NETWORK},
     {0x431, 12, setPortEnabled},
-    {0x12D, 8, setSpeed},
+    {0x12D, 8, setSpeedAndCableLength},
     {0x188, 12, replyPciRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},
     {0x502, 8, replyVlanAndLinkOfVirtualFunction, NIC},
     {0x432, 12, listEventLogEntries},
-    {0x433, 4, clearEvents},
+    {0x433, 4, clearEventLog},
 };
 
 }  // namespace agent

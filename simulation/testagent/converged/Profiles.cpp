@@ -309,13 +309,13 @@ static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply
 
 // Request 0x740: byte 24 contains the id of a link configuration. If byte 28 is not 0, the agent ignores this id and
 // selects the default link configuration of the adapter.
-static RM_STATUS setLinkConfig(const Function& function, const Request& request, Reply&)
+static RM_STATUS selectLinkConfigOrDefault(const Function& function, const Request& request, Reply&)
 {
     if (!function.controller.find("LinkReconfiguration"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const bool selectDefault = request.number(28) != 0;
     const auto id = selectDefault ? std::nullopt : std::optional(request.number(24));
-    return service::setLinkConfig(function.controller, id) ? RM_STATUS_ERROR_INVALID_ARG : RM_STATUS_OK;
+    return service::selectLinkConfigOrDefault(function.controller, id) ? RM_STATUS_ERROR_INVALID_ARG : RM_STATUS_OK;
 }
 
 // ---- Personalities
@@ -357,7 +357,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x702, 8, callHandlerWithProfiles<selectProfileByIdOrProtocols>},
     {0x701, 8, callHandlerWithProfiles<replyProfileIds>},
     {0x741, 8, listLinkConfigs},
-    {0x740, 8, setLinkConfig},
+    {0x740, 8, selectLinkConfigOrDefault},
     {0x455, 8, listPersonalities},
     {0x456, 8, setPersonality},
 };

@@ -22,7 +22,7 @@ static const Handler oneCapability(0x200, replyCapability);
 
 // Request 0x201: byte 4 contains the number of capabilities, byte 8 the port. The reply has one
 // byte for each capability.
-static void listCapabilities(const Request& request, Reply& reply)
+static void listPortCapabilities(const Request& request, Reply& reply)
 {
     uint8_t values[512] = {};
     const uint32_t count = request.number(4);
@@ -30,6 +30,6 @@ static void listCapabilities(const Request& request, Reply& reply)
         return refuseWithStatusInExplanation(reply, status);
     reply.writeBytes(4, values, count);
 }
-static const Handler allCapabilities(0x201, listCapabilities);
+static const Handler allCapabilities(0x201, listPortCapabilities);
 
 }  // namespace agent

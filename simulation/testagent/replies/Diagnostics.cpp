@@ -171,11 +171,11 @@ static void cancelTest(const Request& request, Reply& reply)
 static const Handler cancelHandler(0x129, cancelTest);
 
 // Request 0x11E sets the propagation velocity that the cable test uses. Byte 4 contains the velocity, byte 8 the port.
-static void setCableVelocity(const Request& request, Reply& reply)
+static void setCableSignalVelocity(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_DiagSetNVP(request.name(8), request.number(4)));
 }
-static const Handler velocityHandler(0x11E, setCableVelocity);
+static const Handler velocityHandler(0x11E, setCableSignalVelocity);
 
 // ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
 // The data begin at byte 4 of the reply.

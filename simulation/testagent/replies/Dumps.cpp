@@ -179,14 +179,14 @@ static void replyLogSettings(const Request& request, Reply& reply)
 static const Handler logging(0x459, replyLogSettings);
 
 // Request 0x45A: byte 24 contains the record of the module.
-static void setLogModule(const Request& request, Reply& reply)
+static void setLogSettingsOfModule(const Request& request, Reply& reply)
 {
     // loadLe() only copies the bytes of the record.
     auto module = loadLe<RM_EVENTLOG_MODULE>(request.zeroPaddedBytes(24, 112).data());
     convertLogModuleByteOrder(module);
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }
-static const Handler logModule(0x45A, setLogModule);
+static const Handler logModule(0x45A, setLogSettingsOfModule);
 
 // Request 0x45B: byte 8 contains the new log level. From byte 12 on, a word for each of the four destinations says
 // whether its level changes. Byte 28 contains the port.

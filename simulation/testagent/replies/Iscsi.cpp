@@ -37,7 +37,7 @@ static const Handler targets(0x301, listTargets);
 
 // Request 0x302: the reply contains the default login options at byte 8. The data of the initiator follow: its name,
 // alias, default name and other fields.
-static void replyInitiator(const Request&, Reply& reply)
+static void replyInitiatorSettings(const Request&, Reply& reply)
 {
     constexpr size_t OPTIONS = 8, OPTIONS_SIZE = 29, INITIATOR = 44, INITIATOR_SIZE = 2316;
     reply.writeZeros(OPTIONS, OPTIONS_SIZE);
@@ -48,6 +48,6 @@ static void replyInitiator(const Request&, Reply& reply)
     reply.writeText(INITIATOR + 512, "iqn.2001-04.com.example:default", 256);
     reply.writeNumber(INITIATOR + 772, 1);  // one-way CHAP
 }
-static const Handler initiator(0x302, replyInitiator);
+static const Handler initiator(0x302, replyInitiatorSettings);
 
 }  // namespace agent

@@ -19,7 +19,7 @@ static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 
 // Request 0x106: byte 16 contains the port. The counters have invented values: after the first 8 bytes, the 64-bit
 // counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
-static void replyStatistics(const Request& request, Reply& reply)
+static void replyTargetModeStatistics(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD_OFFSET = 32, WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
     if (!getTestOrders().targetPorts.contains(request.name(16)))
@@ -30,6 +30,6 @@ static void replyStatistics(const Request& request, Reply& reply)
     for (size_t i = 0; i < NARROW_COUNTERS; ++i)
         reply.writeNumberOfWidth(RECORD_OFFSET + 320 + 4 * i, 101 + i, 4);
 }
-static const Handler statistics(0x106, replyStatistics);
+static const Handler statistics(0x106, replyTargetModeStatistics);
 
 }  // namespace agent

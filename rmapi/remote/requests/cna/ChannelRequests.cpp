@@ -74,7 +74,7 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     return RM_STATUS_OK;
 }
 
-static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
+static Request& writeChannelSettingsToRequest(Request& request, const RM_CHANNEL_PORT_INFO& info)
 {
     request.writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
         .writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
@@ -133,14 +133,15 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     Request change(SET_CHANNELS, host, port);
     if (const RM_STATUS failed = change.markFailedUnless(info).status())
         return failed;
-    writeChannels(change, *info);
+    writeChannelSettingsToRequest(change, *info);
     // Newer agents enable and disable the channels themselves, so this request is sufficient.
     if (!needsChannelStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 
     // Older agents change the bandwidth only of enabled channels. So first enable all channels.
     Request enable(ENABLE_CHANNELS, host, port);
-    if (const RM_STATUS failed = writeChannels(enable, makeChannelStateRecord(*info, ALL_CHANNELS)).status())
+    if (const RM_STATUS failed =
+            writeChannelSettingsToRequest(enable, makeChannelStateRecord(*info, ALL_CHANNELS)).status())
         return failed;
     // The status of this request is not needed: if a channel is still disabled, the agent refuses the change of the
     // bandwidths, and this function returns the status of that request.
@@ -150,7 +151,8 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
 
     // After the change of the bandwidths, disable the channels without bandwidth again.
     Request disable(DISABLE_CHANNELS, host, port);
-    if (const RM_STATUS failed = writeChannels(disable, makeChannelStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
+    if (const RM_STATUS failed =
+            writeChannelSettingsToRequest(disable, makeChannelStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
         return failed;
     change.send();
     disable.send();

@@ -264,7 +264,7 @@ static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCS
 
 // Reads the next page of targets, and appends the targets to the caller's list. If the list is too small, returns
 // RM_STATUS_ERROR_MORE_DATA, and sets list->num_entries to the needed capacity.
-static RM_STATUS readTargetPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
+static RM_STATUS readTargetListPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
 {
     struct {
         uint32_t total, announcesMore, count;
@@ -296,14 +296,14 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    // The meaning of this value is not known. readTargetPage() replaces it with the value in the reply.
+    // The meaning of this value is not known. readTargetListPage() replaces it with the value in the reply.
     list->value = 0;
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
         constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
         // Only the request for the first page may let the port look for new targets.
         request.writeWord(FIRST_INDEX, list->num_entries).writeWord(REFRESH, list->num_entries == 0 ? refresh : 0);
-        return readTargetPage(request, capacity, list, moreFollow);
+        return readTargetListPage(request, capacity, list, moreFollow);
     });
 }
 

@@ -75,7 +75,7 @@ static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire,
 // Sets the SR-IOV flags of a profile: PROFILE_SRIOV_ENABLED if SR-IOV is enabled for all NIC ports, and
 // PROFILE_SRIOV_MIXED if it is enabled for some of them. The first function of a port says whether SR-IOV is enabled
 // for the port.
-static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
+static void setSriovFlagsFromFunctions(RM_PROFILE_CONFIG& profile, uint32_t ports)
 {
     bool someEnabled = false, someDisabled = false;
     for (const RM_PORT_CONFIG& port : std::span(profile.PortList.Port, ports)) {
@@ -106,7 +106,7 @@ static void convertReceivedAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_AD
     // replaced by flags that depend on the functions of the profile. All other versions, even older ones, keep the
     // received flags.
     if (to->version == 2 || to->version == 3)
-        updateSriovFlags(to->Configured, to->portCount);
+        setSriovFlagsFromFunctions(to->Configured, to->portCount);
 }
 
 RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)

@@ -34,7 +34,7 @@ constexpr RequestStyle LEVELS = {.rule = rule::getGs4StatusWord, .type = CT_GS4}
 constexpr RequestFormat PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
 constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;  // offsets in the payload of the reply
 
-static RM_STATUS readPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
+static RM_STATUS requestPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
 {
     const RM_STATUS status = request.send();
     // These two errors mean that the switch does not support priority levels, or that the link is down. The reply still
@@ -61,7 +61,7 @@ RM_STATUS RRM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LE
     Request request(PRIORITY_LEVELS, host, port);
     if (const RM_STATUS failed = request.markFailedUnless(list).status())
         return failed;
-    const RM_STATUS status = readPriorityLevels(request, *list);
+    const RM_STATUS status = requestPriorityLevels(request, *list);
     if (status == RM_STATUS_OK)
         trace(TRACE_REMOTE, "RRM_GetPriorityLevelList returned OK.\n");
     else

@@ -53,7 +53,7 @@ static constexpr uint16_t SET_BINDINGS = 0x172;
 
 // Requests 0x172 (set, with the mode at byte 4) and 0x173 (remove): byte 24 contains the number of bindings, and the
 // bindings follow from byte 32 on. The reply contains the same bindings, each with its status, from byte 12 on.
-static void changeBindings(const Request& request, Reply& reply)
+static void setOrRemoveBindings(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_BINDING = 32, PADDING = 4;  // the last binding is sent without the padding at its end
     const uint32_t count = request.number(24);
@@ -71,13 +71,13 @@ static void changeBindings(const Request& request, Reply& reply)
     for (uint32_t i = 0; i < count; ++i)
         writeNodeEntry(reply, 12 + i * NODE_ENTRY_SIZE, list->entries[i]);
 }
-static const Handler set(SET_BINDINGS, changeBindings), removal(0x173, changeBindings);
+static const Handler set(SET_BINDINGS, setOrRemoveBindings), removal(0x173, setOrRemoveBindings);
 
-static void removeAllBindings(const Request& request, Reply& reply)
+static void removeAllBindingsOfPort(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_RemoveAllPersistentBindings(request.name(8)));
 }
-static const Handler removalOfAll(0x174, removeAllBindings);
+static const Handler removalOfAll(0x174, removeAllBindingsOfPort);
 
 // Request 0x175 reads by which methods a port can bind targets, for example by their names or by their addresses.
 static void replySupportedBindingMethods(const Request& request, Reply& reply)

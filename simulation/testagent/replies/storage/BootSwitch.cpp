@@ -13,12 +13,12 @@ static const Handler bootBios(0x118, setBootBiosEnabled);
 
 // Request 0x12E: byte 4 contains 1 to enable booting over the network, or 0 to disable it. Byte 8 contains the name of
 // the boot method, byte 24 the port.
-static void setNetboot(const Request& request, Reply& reply)
+static void setNetworkBoot(const Request& request, Reply& reply)
 {
     const std::string method = request.text(8, 16);
     reply.refuseOnFailure(
         LRM_SetNetbootParams(request.name(24), request.number(4), method.empty() ? nullptr : method.c_str()));
 }
-static const Handler netboot(0x12E, setNetboot);
+static const Handler netboot(0x12E, setNetworkBoot);
 
 }  // namespace agent

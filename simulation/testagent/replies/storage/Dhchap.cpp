@@ -135,7 +135,7 @@ const Handler password(0x1F4, handleAndReplyStatus<replyDhchapSecrets>);
 
 // Request 0x1F5 contains a record like that in the reply to 0x1F4. The first secret must be the current secret of the
 // port. The last two secrets are the new ones.
-RM_STATUS setSecrets(const Request& request, Reply&)
+RM_STATUS setDhchapSecrets(const Request& request, Reply&)
 {
     AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
@@ -148,7 +148,7 @@ RM_STATUS setSecrets(const Request& request, Reply&)
             settings->secrets[i] = secret;
     return RM_STATUS_OK;
 }
-const Handler newPassword(0x1F5, handleAndReplyStatus<setSecrets>);
+const Handler newPassword(0x1F5, handleAndReplyStatus<setDhchapSecrets>);
 
 // Converts the record of a secret in a request to the format of the driver.
 _RM_DHCHAP_SECRET parseSecretRecord(const Bytes& bytes)

@@ -78,12 +78,12 @@ Bytes createMultipathRouteList(const std::function<bool(const Route&)>& isWanted
     return list;
 }
 
-void listRoutes(const Request& request, Reply& reply)
+void listMultipathRoutes(const Request& request, Reply& reply)
 {
     const auto isAnyRoute = [](const Route&) { return true; };
     replyPieceOfList(request, reply, ROUTE_LIST_HEAD, ROUTE_SIZE, [&] { return createMultipathRouteList(isAnyRoute); });
 }
-const Handler routes(0x190, listRoutes);
+const Handler routes(0x190, listMultipathRoutes);
 
 void countMultipathRoutes(const Request&, Reply& reply)
 {
@@ -275,7 +275,7 @@ void callHandlerWithRoute(const Request& request, Reply& reply)
         reply.refuseWith(UNKNOWN);
 }
 
-void deleteRoute(const Request&, Route& route, Reply& reply)
+void deleteMultipathRoute(const Request&, Route& route, Reply& reply)
 {
     for (Path& path : driver().paths)
         if (path.route == &route)
@@ -283,7 +283,7 @@ void deleteRoute(const Request&, Route& route, Reply& reply)
     driver().routes.remove_if([&](const Route& other) { return &other == &route; });
     reply.writeNumber(8, RM_STATUS_OK);
 }
-const Handler deletion(0x19C, callHandlerWithRoute<deleteRoute>);
+const Handler deletion(0x19C, callHandlerWithRoute<deleteMultipathRoute>);
 
 // Request 0x19D reads the control record of a route, which says which of its paths the route uses.
 void replyPathsUsedByRoute(const Request&, Route& route, Reply& reply)
@@ -350,14 +350,14 @@ const Handler status(0x19F, callHandlerWithPath<replyPathStateAndCounters>);
 
 // Request 0x1A0 sets the state and the four counters of a path. Byte 152 contains a word with a bit for each of these
 // values that is to be set. The values begin at byte 156.
-void setPathStatus(const Request& request, Path& path, Reply&)
+void setPathStateAndCounters(const Request& request, Path& path, Reply&)
 {
     constexpr size_t SETTABLE_VALUES = 5;
     for (size_t i = 0; i < SETTABLE_VALUES; ++i)
         if (request.number(152) >> i & 1)
             path.status[i] = request.number(156 + 4 * i);
 }
-const Handler newStatus(0x1A0, callHandlerWithPath<setPathStatus>);
+const Handler newStatus(0x1A0, callHandlerWithPath<setPathStateAndCounters>);
 
 void replyPathInfo(const Request&, Path& path, Reply& reply)
 {

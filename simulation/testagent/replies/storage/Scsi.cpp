@@ -78,7 +78,7 @@ static constexpr uint16_t REPORT_LUNS = 0x162;
 
 // Request 0x162: byte 8 contains the port, byte 24 the target. Request 0x165: byte 24 contains a virtual
 // port, byte 32 the target.
-static void reportLuns(const Request& request, Reply& reply)
+static void sendReportLunsCommand(const Request& request, Reply& reply)
 {
     Buffers buffers;
     const HBA_NAME port = request.name(8);
@@ -91,7 +91,7 @@ static void reportLuns(const Request& request, Reply& reply)
     const size_t length = size_t(8) + readNumberAt(buffers.data, 0);
     replyScsiDataOrSense(status, buffers, length, reply);
 }
-static const Handler luns(REPORT_LUNS, reportLuns), virtualLuns(0x165, reportLuns);
+static const Handler luns(REPORT_LUNS, sendReportLunsCommand), virtualLuns(0x165, sendReportLunsCommand);
 
 // Sends a SCSI command to a LUN. Byte 8 of the request contains the LUN, byte 16 the port, byte 32 the target. For a
 // virtual port, byte 32 contains the virtual port and byte 40 the target.
