@@ -180,16 +180,22 @@ RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board
  */
 RM_API RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board);
 
-/** Returns the number of ports that the SNIA HBA API of this host has, including those of other manufacturers. */
+/**
+ * Counts the Fibre Channel ports of this host that the SNIA HBA API lists. Despite the name of the function, an adapter
+ * with two ports counts twice. The number includes ports that were not made by the manufacturer of this software.
+ *
+ * @return The number of ports. It is also 0 if the HBA API cannot be used, for example before RM_InitLib().
+ */
 RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
 
 /**
  * Lists the board numbers of the ports of this host. These are the numbers that the driver has given the ports.
  *
  * @param count Before the call, the capacity of `boards`. After the call, the number of ports.
- * @param boards Receives the board numbers. It cannot be null, even if the capacity is 0. If a port of a converged
- *        adapter does not report its name, its board number is missing, and the last entry is unchanged. So fill
- *        `boards` with 0xFFFFFFFF before the call, and ignore entries that still have this value afterwards.
+ * @param boards Receives the board numbers. It cannot be null, even if the capacity is 0. `count` also includes ports
+ *        of converged adapters that do not report their names, but the board numbers of these ports are missing. For
+ *        each of them, an entry at the end of `boards` is unchanged. So fill `boards` with 0xFFFFFFFF before the call,
+ *        and ignore entries that still have this value afterwards.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_MORE_DATA if `boards` is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR if a parameter is null.
@@ -197,10 +203,12 @@ RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
 RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 /**
- * Reads the names, the model and the state of a port of this host. The port is selected by its index in the HBA API.
+ * Reads the names, the model and the state of a port of this host. The port is selected by its index in the SNIA HBA
+ * API, a standard library that lists the Fibre Channel ports of a host.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port, which is less than
- *        RM_GetNumberOfLocalAdapters(). In spite of its name, that function counts ports. After the call, the record
+ * @param port Before the call, set `adapterIndex` to the index of the port. The first port has the index 0, and the
+ *        last one RM_GetNumberOfLocalAdapters() - 1. In spite of its name, that function counts ports. To read all
+ *        ports, try each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA. After the call, the record
  *        contains the state of the port.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
@@ -216,11 +224,12 @@ RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
  * Reads the names, the model and the state of a port of this host, like RM_GetLocalHBAInfo(), and also its serial
  * number.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, which is less than
- *        RM_GetNumberOfLocalAdapters(). In spite of its name, that function counts ports. After the call, the record
- *        contains the state of the port.
- * @param info Receives the same fields as in RM_GetLocalHBAInfo(), the serial number of the adapter, and
- *        `vpdPortNumber`: the number that the port has on its adapter, as text.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the SNIA HBA API, from 0 to
+ *        RM_GetNumberOfLocalAdapters() - 1. In spite of its name, that function counts ports. To read all ports, try
+ *        each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA. After the call, the record contains the
+ *        state of the port.
+ * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer, the model,
+ *        the serial number of the adapter, and `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
  *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
@@ -249,8 +258,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
  *
  * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()).
  *        After the call, the record contains the state of the port.
- * @param info Receives the same fields as in RM_GetLocalHBAInfoV3(), the number of the PCI bus, and `adapterId`, which
- *        distinguishes the controllers of a card that has several.
+ * @param info Receives the fields of HBA_info_v4, for example the WWPN, the model, the serial number and the PCI bus.
+ *        `adapterId` distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
  *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
@@ -263,7 +272,7 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
  *
  * @param port Receives `discoveredPorts`, the number of ports that this port has found in the fabric. The fields for
  *        the state of the port are unchanged. Before the call, set these fields:
- *        - `adapterIndex`: the index of the port in the HBA API, which is less than RM_GetNumberOfLocalAdapters().
+ *        - `adapterIndex`: the index of the port in the SNIA HBA API, from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
@@ -296,8 +305,10 @@ RM_API RM_STATUS RM_CloseAdapter(void);
  * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
- *         a virtual port;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
+ *         then contains the same names;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port. `info` then contains no
+ *         names;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
@@ -315,13 +326,15 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
  *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
- * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfo(), the serial number of the adapter, and
- *        `vpdPortNumber`: the number that the port has on its adapter, as text.
+ * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer, the model,
+ *        the serial number of the adapter, and `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
- *         a virtual port;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
+ *         then contains the same names;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port. `info` then contains no
+ *         names;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
@@ -344,8 +357,10 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
  * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, if it
- *         is a virtual port, or if this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
+ *         then contains the same names;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port, or if this host has no port
+ *         with the board number `adapterIndex`. `info` then contains no names;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
@@ -362,13 +377,15 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HB
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
  *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
- * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfoV3(), the number of the PCI bus, and
- *        `adapterId`, which distinguishes the controllers of a card that has several.
+ * @param info Receives the fields of HBA_info_v4, for example the WWPN, the model, the serial number and the PCI bus.
+ *        `adapterId` distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, if it
- *         is a virtual port, or if this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
+ *         then contains the same names;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port, or if this host has no port
+ *         with the board number `adapterIndex`. `info` then contains no names;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).

@@ -596,11 +596,11 @@ RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_Attribute
  *
  * @param port WWPN of the port.
  * @param block Receives the attributes.
- * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
- *        are used. It is unchanged if the call fails.
+ * @param size Before the call, the size of `block` in bytes. 4096 bytes are always enough. After the call, the number
+ *        of bytes that are used. It is unchanged if the call fails.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `block` or `size` is null;
- *         RM_STATUS_ERROR after any other failure, also if the block is too small.
+ *         RM_STATUS_ERROR after any other failure, usually because another operation is using the port.
  */
 RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 

@@ -154,7 +154,8 @@ RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param value 3 to create such bindings, 0 to create none.
+ * @param value 3 to create such bindings, 0 to create none. The remote host defines these numbers. The meaning of other
+ *        numbers is not documented.
  * @return RM_STATUS_OK if the remote host has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host refuses the change;
@@ -208,19 +209,19 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
- *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
+ *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both: a binding that the
+ *        running driver refuses is stored nevertheless.
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
  *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
  *        SCSI bus number and SCSI target number. After the call, `nodeState` is RM_STATUS_OK, or the reason why the
  *        binding has failed:
  *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
- *        - RM_STATUS_ERROR_SCSI_ID_BOUND or RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because
- *          it uses the number for another target, or another number for this target. If `mode` contains BIND_STORED,
- *          the binding is stored nevertheless.
- * @return RM_STATUS_OK if the bindings have been processed. Some or all can have failed: check `nodeState` of each
+ *        - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused it, because another target has the number.
+ *        - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number.
+ * @return RM_STATUS_OK if the list has been processed, even if all bindings have failed: check `nodeState` of each
  *         entry;
- *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or with BIND_NOW alone, if none has been added to
- *         the driver;
+ *         RM_STATUS_ERROR_SET_PBIND if the list could not be stored, or with BIND_NOW alone, if it could not be added
+ *         to the driver. `nodeState` then has no meaning;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
  *         or a common failure (see RmHost.h).

@@ -155,7 +155,7 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
 /* ---- Reading ---- */
 
 /**
- * Reads the boot settings of a port for the x86 BIOS.
+ * Reads a port's boot settings for the x86 BIOS.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -168,11 +168,11 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  */
 RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
-/** Reads the boot settings of a port of this host for the x86 BIOS, like RM_GetBootParamsX86(). */
+/** Reads the boot settings for the x86 BIOS from a port of this host, like RM_GetBootParamsX86(). */
 RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
 /**
- * Reads the boot settings of a port for EFI.
+ * Reads a port's boot settings for EFI.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -185,11 +185,11 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
-/** Reads the boot settings of a port of this host for EFI, like RM_GetBootParamsEFI(). */
+/** Reads the boot settings for EFI from a port of this host, like RM_GetBootParamsEFI(). */
 RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Reads the boot settings of a port for EFI, and its NVMe boot devices.
+ * Reads a port's boot settings for EFI, and its NVMe boot devices.
  *
  * If the adapter supports NVMe boot devices but has no list of them yet, the call stores an empty list on the adapter.
  *
@@ -203,11 +203,13 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
-/** Reads the boot settings of a port of this host for EFI, and its NVMe boot devices, like RM_GetBootParamsEFI_V2(). */
+/**
+ * Reads the boot settings for EFI and the NVMe boot devices from a port of this host, like RM_GetBootParamsEFI_V2().
+ */
 RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Reads the boot settings of a port for OpenBoot.
+ * Reads a port's boot settings for OpenBoot.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -220,13 +222,13 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  */
 RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
-/** Reads the boot settings of a port of this host for OpenBoot, like RM_GetBootParamsOB(). */
+/** Reads the boot settings for OpenBoot from a port of this host, like RM_GetBootParamsOB(). */
 RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
 /* ---- Writing ---- */
 
 /**
- * Writes the boot settings of a port for the x86 BIOS.
+ * Writes a port's boot settings for the x86 BIOS.
  *
  * The call also changes the other boot settings of the adapter:
  * - The settings for EFI receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer and
@@ -238,22 +240,23 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
- *        values that you want to change. If `params` is null, the call writes only the default settings for the x86
- *        BIOS. But for a port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        values that you want to change. If `params` is null, the call writes the default settings for the x86 BIOS. Of
+ *        the settings for EFI, it then changes only DefaultAlpa. But for a port of a remote host, it then returns
+ *        RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s);
+ *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS have been written, but not those for EFI;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
-/** Writes the boot settings of a port of this host for the x86 BIOS, like RM_SetBootParamsX86(). */
+/** Writes the boot settings for the x86 BIOS to a port of this host, like RM_SetBootParamsX86(). */
 RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
 /**
- * Writes the boot settings of a port for EFI.
+ * Writes a port's boot settings for EFI.
  *
  * The call also changes the other boot settings of the adapter:
  * - The settings for the x86 BIOS receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer
@@ -265,22 +268,23 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
- *        values that you want to change. If `params` is null, the call writes only the default settings for EFI. But
- *        for a port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        values that you want to change. If `params` is null, the call writes the default settings for EFI. Of the
+ *        other settings, it then changes only DefaultAlpa for the x86 BIOS. But for a port of a remote host, it then
+ *        returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s);
+ *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but not those for the x86 BIOS;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
-/** Writes the boot settings of a port of this host for EFI, like RM_SetBootParamsEFI(). */
+/** Writes the boot settings for EFI to a port of this host, like RM_SetBootParamsEFI(). */
 RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Writes the boot settings of a port for EFI, and its NVMe boot devices if the adapter supports them. Like
+ * Writes a port's boot settings for EFI, and its NVMe boot devices if the adapter supports them. Like
  * RM_SetBootParamsEFI(), the call also changes the settings for the x86 BIOS, and deletes those for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
@@ -290,12 +294,14 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
- *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
- *        is null, the call removes the NVMe boot devices, and writes only the default settings for EFI. But for a port
- *        of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0: the call
+ *        refuses other values than 0 and 1. This switches nothing off, because such an adapter cannot boot from NVMe.
+ *        If `params` is null, the call removes the NVMe boot devices, and writes the default settings for EFI. Of the
+ *        other settings, it then changes only DefaultAlpa for the x86 BIOS. But for a port of a remote host, it then
+ *        returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s);
+ *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but neither those for the x86 BIOS nor
  *         the NVMe boot devices;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
@@ -303,14 +309,12 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  */
 RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
-/**
- * Writes the boot settings of a port of this host for EFI, and its NVMe boot devices, like RM_SetBootParamsEFI_V2().
- */
+/** Writes the boot settings for EFI and the NVMe boot devices to a port of this host, like RM_SetBootParamsEFI_V2(). */
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Writes the boot settings of a port for OpenBoot. Settings for the x86 BIOS are deleted, because an adapter stores
- * settings either for the x86 BIOS or for OpenBoot. The settings for EFI do not change.
+ * Writes a port's boot settings for OpenBoot. Settings for the x86 BIOS are deleted, because an adapter stores settings
+ * either for the x86 BIOS or for OpenBoot. The settings for EFI do not change.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -321,13 +325,13 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *        host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s);
+ *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
-/** Writes the boot settings of a port of this host for OpenBoot, like RM_SetBootParamsOB(). */
+/** Writes the boot settings for OpenBoot to a port of this host, like RM_SetBootParamsOB(). */
 RM_API RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
 #endif

@@ -138,8 +138,8 @@ RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* i
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode, a value of
- *        RM_ChannelMode. RM_GetChannelMgmtCNAInfo() reads in `supportedModes` which modes the adapter has. The other
- *        fields are ignored.
+ *        RM_ChannelMode. It has no effect if `configuredEnabled` is 0. RM_GetChannelMgmtCNAInfo() reads in
+ *        `supportedModes` which modes the adapter has. The other fields are ignored.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_PARAM_VALUE if the mode is not valid;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if a port of the adapter is set to a speed below 10 Gbit/s;

@@ -130,7 +130,8 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
  *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames. Only the documentation of the adapter explains the values.
  *          Without it, do not change this parameter;
- *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it.
+ *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. Only the documentation of the adapter says whether PFC also
+ *          needs the value 2 for ZOZOVI_PAUSE_TYPE.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the firmware of the chip is too old;
@@ -156,8 +157,8 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
- *        for an old mode of DCBX, or 1 to 4 for other modes, whose meaning is not known. The caller need not set any
- *        field.
+ *        for an old mode of DCBX. Ignore its other values, 1 to 4, because their meaning is not known. The caller need
+ *        not set any field.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -277,8 +278,12 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
 RM_API RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
 /**
- * Lists the FCoE forwarders that a port of this host has found, like RM_GetFcfList(). But before the call, `count` can
- * have any value: 0 and values above RM_CHIP_MOST_FCFS are also valid.
+ * Lists the FCoE forwarders that a port of this host has found, like RM_GetFcfList().
+ *
+ * @param port WWPN of the port.
+ * @param list Like for RM_GetFcfList(), but the capacity in `count` can also be 0 or more than RM_CHIP_MOST_FCFS. With
+ *        the capacity 0, the call only counts the forwarders: it stores their number in `count`, and returns
+ *        RM_STATUS_ERROR_MORE_DATA if there are any.
  */
 RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
@@ -309,8 +314,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
- * Downloads firmware to the FCoE chip. This is the same function as RM_ZozoviDownloadA(): `file` is a string of bytes,
- * too.
+ * Downloads firmware to the FCoE chip. This is the same function as RM_ZozoviDownloadA(). In spite of the W in its
+ * name, it does not take wide characters.
  */
 RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
@@ -348,9 +353,10 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param test The number of the command. The beginning of RmChip.h lists all commands. For a port of a remote host, do
- *        not use the commands 5 to 9, 26, 27, 29 and 31: they need arguments, but the call sends only the number of the
- *        command.
+ * @param test The number of the command. The beginning of RmChip.h lists the commands with their arguments. For
+ *        example, command 6 writes up to four words, `value1` to `value4`, to the memory at `address`, and `count` is
+ *        their number. For a port of a remote host, use only commands without arguments, because the call sends only
+ *        the number of the command.
  * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
  *        not use.
  * @return RM_STATUS_OK if the command has succeeded;
@@ -367,12 +373,10 @@ RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, 
                                 uint32_t value2, uint32_t value3, uint32_t value4);
 
 /**
- * Not supported: the commands of the maintenance console for converged adapters cannot reach an adapter, because this
- * platform lacks the service for these adapters.
+ * Not supported: does not read or change an adapter, whatever you pass. The function runs commands of the maintenance
+ * console for converged adapters, and this platform lacks the service that these commands need.
  *
- * @return RM_STATUS_ERROR_MAL for most commands;
- *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
- *         or another code. Some commands return RM_STATUS_OK, and print zeros.
+ * @return RM_STATUS_ERROR_MAL for most commands. Some return RM_STATUS_OK, although they have done nothing.
  */
 RM_API RM_STATUS RM_MalTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                             const char* t3, const char* t4, const char* t5, const char* t6);
@@ -393,9 +397,9 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * - 3 prints the sizes of the objects that most adapters have.
  * - 5 copies the object `t1` to the file `t2`, 6 writes the file to the object, and 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
- * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back into service if `t1` is "4".
- *   Do not pass another `t1`.
- * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". 11 prints the results of this test.
+ * - 9 takes the port out of service if `t1` is "5", and puts it back if `t1` is "4". Do not pass another `t1`.
+ * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". 11 prints the results of this test. Before the
+ *   test, take the port out of service with command 9.
  *
  * @param host Has no effect: the command always runs on this host.
  * @param port WWPN of the port.

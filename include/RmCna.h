@@ -88,11 +88,12 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
+ * @param speed Speed with its unit, for example "10Gb". Two attributes list the possible speeds (see
+ *        RM_GetPortAttributes()): CnaPortText847 for PHY_SPEED_AUTO, and CnaPortText848 for PHY_SPEED_FORCE. For
+ *        PHY_SPEED_DEFAULT, pass null.
  * @param mode How the port chooses its speed:
  *        - PHY_SPEED_DEFAULT: the port uses its default speed.
- *        - PHY_SPEED_AUTO: the port negotiates the speed with its link partner. Only the documentation of the adapter
- *          says whether the port then offers only `speed`, or also lower speeds.
+ *        - PHY_SPEED_AUTO: the port negotiates its speed. `speed` can name several speeds, for example "10Gb/1Gb".
  *        - PHY_SPEED_FORCE: the port uses `speed` without negotiation.
  * @param cableLength Pass -1. Only if the call then returns RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, pass the length of
  *        the copper cable, from 0 to 127. Only the documentation of the adapter says in which unit. The attribute

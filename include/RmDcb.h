@@ -61,8 +61,8 @@ typedef struct RM_CEE_FEATURE {
 
 /* ---- LLDP and DCBX ---- */
 
-/* What a port sends and receives by LLDP. Each field is 1 for yes or 0 for no. The fields that end in "TLV" say which
- * descriptions the messages of the port contain. */
+/* The LLDP settings of a port. Each field is 1 for yes or 0 for no. The fields that end in "TLV" say which descriptions
+ * the messages of the port contain. */
 typedef struct RM_CEE_LLDP {
     uint32_t TxState; /* sending of LLDP messages */
     uint32_t RxState; /* receiving of LLDP messages */
@@ -87,8 +87,9 @@ typedef struct RM_CEE_DCBX {
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
- * Reads what a port of a remote host sends and receives by LLDP. LLDP is the protocol by which the port and its link
- * partner, usually a switch, describe themselves to each other.
+ * Reads the LLDP settings of a port of a remote host: whether the port sends and receives LLDP messages, and what its
+ * own messages contain. LLDP is the protocol by which the port and its link partner, usually a switch, describe
+ * themselves to each other.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
@@ -104,8 +105,9 @@ RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
 
 /**
- * Changes what a port of a remote host sends and receives by LLDP. LLDP is the protocol by which the port and its link
- * partner, usually a switch, describe themselves to each other.
+ * Changes the LLDP settings of a port of a remote host: whether the port sends and receives LLDP messages, and what its
+ * own messages contain. LLDP is the protocol by which the port and its link partner, usually a switch, describe
+ * themselves to each other.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.

@@ -282,8 +282,8 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
 RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
- * Reads the two DH-CHAP secrets of a port and a remote entity, like RM_GetAuthenticationSecret(), for a port of this
- * host.
+ * Reads the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
+ * RM_GetAuthenticationSecret(). The remote entity is the fabric or another port: name it in `secrets`.
  */
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
@@ -309,8 +309,8 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
 RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
 /**
- * Changes the DH-CHAP secrets of a port and a remote entity, like RM_SetAuthenticationSecret(), for a port of this
- * host.
+ * Changes the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
+ * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port: name it in `secrets`.
  */
 RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
@@ -351,7 +351,8 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  * @param port WWPN of the port.
  * @param entity The remote entity: 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the request;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no entry for this remote entity;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no DH-CHAP settings or no secret for this remote entity. Add
+ *         them with RM_SetAuthenticationConfigV2() and RM_SetAuthenticationSecret();
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -359,7 +360,10 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  */
 RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity);
 
-/** Starts the authentication between a port of this host and a remote entity, like RM_InitiateAuthentication(). */
+/**
+ * Starts the authentication between a port of this host and a remote entity, which is the fabric or another port, like
+ * RM_InitiateAuthentication().
+ */
 RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
 
 /**
@@ -374,7 +378,7 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  *         DHCHAP_STATUS_NOT_CONFIGURED if this port and this remote entity have no settings for authentication;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         RM_STATUS_ERROR if `state` is null, or if a remote host does not reply, whatever the reason;
+ *         RM_STATUS_ERROR if `state` is null, or if a remote host cannot be reached or does not reply;
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -382,7 +386,7 @@ RM_API RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHC
 
 /**
  * Reads the state of the authentication between a port of this host and a remote entity, like
- * RM_GetAuthenticationState().
+ * RM_GetAuthenticationState(). The remote entity is the fabric or another port: name it in `state` before the call.
  */
 RM_API RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state);
 

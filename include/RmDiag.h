@@ -244,8 +244,8 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
@@ -265,8 +265,8 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -295,8 +295,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -304,10 +304,11 @@ RM_API RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t int
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2().
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2(), but with other rules for `cycles`.
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
- *        call does not fail: it starts a test that ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
+ *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
+ *        ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -317,7 +318,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  * The disks behind the port cannot be reached until the test has finished.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param type The place where the data turn back:
  *        - RM_DIAG_LB_EXTERNAL: in a loopback plug, which must be in the port.
  *        - RM_DIAG_LB_INTERNAL: inside the adapter (only Fibre Channel ports).
@@ -332,8 +333,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -341,10 +342,12 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3().
+ * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3(), but with other rules for
+ * `cycles`.
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
- *        call does not fail: it starts a test that ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
+ *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
+ *        ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -355,14 +358,15 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * the port cannot be reached until the test has finished.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
- * @param params The parameters of the test: set all fields that are not reserved. `handle` points to the variable that
- *        receives the handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to 1. The call then changes
- *        `NumCycles` to RM_DIAG_UNTIL_CANCELED.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
+ *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). `handle` points to the variable that receives the
+ *        handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to 1. The call then changes `NumCycles` to
+ *        RM_DIAG_UNTIL_CANCELED.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         RM_STATUS_ERROR_INVALID_ARG if `params` or its `handle` is null, or `NumCycles` is 0;
  *         or a common failure (see RmHost.h).
@@ -386,7 +390,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param type RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL.
+ * @param type RM_DIAG_LB_EXTERNAL for a loopback through a plug, which must be in the socket of the link.
+ *        RM_DIAG_LB_INTERNAL for a loopback inside the adapter, without a plug.
  * @param lane Number of the link in the trunk of this port, counted from 1.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -396,8 +401,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -424,8 +429,8 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -452,8 +457,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -461,10 +466,12 @@ RM_API RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t
                                           uint32_t* handle, uint8_t infinite, const char* pattern);
 
 /**
- * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2().
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2(), but with other rules for
+ * `cycles`.
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
- *        call does not fail: it starts a test that ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
+ *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
+ *        ends at once.
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                            uint8_t infinite, const char* pattern);
@@ -481,8 +488,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -511,8 +518,8 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -520,10 +527,12 @@ RM_API RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destin
                                    uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2().
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2(), but with other rules for
+ * `cycles`.
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
- *        call does not fail: it starts a test that ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
+ *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
+ *        ends at once.
  */
 RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, int32_t infinite, const char* pattern);
@@ -542,8 +551,8 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * @param handle Receives the handle for RM_DiagGetResultsDPort() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. RM_DiagGetResultsDPort() reports whether the port can run it;
  *         RM_STATUS_ERROR_DYNAMIC_DPORT if the switch controls the D_Port tests of this port (dynamic D_Port);
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle);
@@ -555,12 +564,12 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
@@ -575,16 +584,17 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 /**
  * Starts a cable test (TDR, time-domain reflectometry) on a 10GBASE-T port.
  *
- * RM_DiagGetResults() returns the result: a record _RM_TDR_RESULTS begins at the field AddlErrInfo of rm_diag_results.
+ * RM_DiagGetResults() returns the result in the field AddlErrInfo and the four fields after it. Copy these 20 bytes to
+ * a record of type _RM_TDR_RESULTS.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
@@ -603,8 +613,8 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
- *         second case, try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
+ *         means that it already has 32 unfinished tests: try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle);
@@ -642,8 +652,8 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
  * @param handle The handle from RM_DiagRunFTR().
  * @param results Receives the progress, also while the test is waiting or running.
  * @param route Receives the route when the test has finished: the first `HopCount` entries of `hops`, one for each
- *        switch. An entry contains three names (WWNs), and a number with each name. The fabric does not say which of
- *        the names is the switch. So show all three to the user.
+ *        switch. An entry contains three names (WWNs). The fabric does not say which of them is the switch, so show all
+ *        three to the user. Ignore the number with each name, because its meaning is not known.
  * @return RM_STATUS_OK if the test has finished or is being canceled. The route is complete if `DiagState` is
  *         RM_DIAG_STATE_COMPLETE and `DiagStatus` is 0;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is waiting or running. Call again later;
@@ -660,31 +670,28 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
 /**
  * Reads the result of a D_Port test. When the test has finished, the call also puts the link back into service.
  *
- * Call the function again, for example once a second, until it reports the end of the test. Until then, the disks
- * behind the port cannot be reached. One call can take more than a minute, and 5 minutes if a remote host does not
- * reply.
+ * Call the function again, for example once a second, while it returns RM_STATUS_ERROR_TEST_RUNNING. Until the test has
+ * ended, with or without an error, the disks behind the port cannot be reached. One call can take more than a minute,
+ * and 5 minutes if a remote host does not reply.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param handle The handle from RM_DiagDPortTest().
- * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
- *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
- *        passed, but only the documentation of the adapter explains its codes. Without it, look for errors in `phases`:
- *        entries with the flag DPORT_PHASE_HAS_ERRORS contain their number.
+ * @param results Receives the record, but only if the call returns RM_STATUS_OK. `results.DiagState` is
+ *        RM_DIAG_STATE_CANCELED if the test was canceled. Only the documentation of the adapter explains
+ *        `OverallTestResult`. Without it, look for errors in `phases` (see RM_DPortPhase).
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY for one of two reasons. Only the duration of the call tells them apart. After more
- *         than a minute: another operation is using the port, so call again later. At once: the test has never started,
- *         because another D_Port test was running on the port, so start a new test;
+ *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation is using the port. Call again later;
+ *         RM_STATUS_ERROR_HBA_BUSY at once if the port was already running another D_Port test. Start a new test;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter is a blade, which cannot run the test;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_SFP_NOT_SUPPORTED or RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED
+ *         if the adapter, its transceiver or the switch does not support the test;
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
- *         RM_STATUS_ERROR_SFP_NOT_SUPPORTED if the transceiver is not certified for the test;
- *         RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED if the switch does not support the test;
  *         RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE or RM_STATUS_ERROR_NO_SWITCH_CONNECTION if
  *         the port has no link to a switch;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, or was reset during the test;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmHost.h). If a remote host has not replied, call again.
  */
 RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
@@ -719,7 +726,8 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
 
 /**
  * Cancels a test. A running test may end a little later: RM_DiagGetResults() then reports RM_DIAG_STATE_CANCELED. After
- * a D_Port test, call RM_DiagGetResultsDPort() to bring the link back.
+ * you have canceled a D_Port test, also call RM_DiagGetResultsDPort(), because only that function puts the link of the
+ * port back into service.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -737,11 +745,11 @@ RM_API RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t 
 RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
 
 /**
- * Sets the nominal velocity of propagation (NVP) of the cable on a 10GBASE-T port. The cable test uses this value to
+ * Sets the nominal velocity of propagation (NVP) for the cable test of a 10GBASE-T port. The test uses this value to
  * estimate lengths.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
@@ -750,7 +758,10 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  */
 RM_API RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp);
 
-/** Sets the velocity of signals in the cable of a 10GBASE-T port, like RM_DiagSetNVP(), for a port of this host. */
+/**
+ * Sets the signal velocity with which the cable test of a 10GBASE-T port estimates lengths, like RM_DiagSetNVP(), for a
+ * port of this host.
+ */
 RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 
 /**
@@ -875,9 +886,12 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param registers Receives the registers in `words`. The field `expressKind` says which registers these are:
- *        - 0 to 3: the first 64 words (32 bits each) of the PCI configuration space.
- *        - 4 and 5: the first 79 words of the PCI configuration space.
+ * @param registers Receives the registers in `words`. The field `expressKind` is a number for the generation of the
+ *        adapter, and says which registers these are:
+ *        - 0 to 3: only the conventional registers, which are the first 64 words (32 bits each) of the PCI
+ *          configuration space.
+ *        - 4 and 5: the first 79 words of the PCI configuration space. The list of capabilities in this space says
+ *          where the PCI Express registers begin.
  *        - 6 to 8: the first 16 words of the PCI configuration space, and then selected registers. For example, the PCI
  *          Express capability begins at `words[37]`. The comment of RM_PCI_REGISTERS_V2 lists the selected registers.
  * @return RM_STATUS_OK if registers have been read;
@@ -1162,7 +1176,8 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations used the adapter for ten minutes;
  *         RM_STATUS_ERROR_CREATE_DUMP or RM_STATUS_ERROR_WRITING_FILE if the files cannot be created or written;
- *         RM_STATUS_ERROR_LIBKDL if the adapter did not come back into service;
+ *         RM_STATUS_ERROR_LIBKDL if the dump has been written, but the adapter did not come back into service. Reset
+ *         the port with RM_ResetHBA();
  *         RM_STATUS_ERROR_DUMP_FAILED if the adapter did not produce a dump;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host did not reply in time, and no new dump appeared in its directory
  *         within 90 seconds;
@@ -1190,7 +1205,7 @@ RM_API RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
 
 /**
  * Writes the failure-analysis data (FAT) of this host's converged adapters, and the logs of their processors, into the
- * dump directory.
+ * dump directory (see RM_GetDumpDirectoryA()).
  *
  * @param host Has no effect, except that CIM hosts are not supported (see RmCim.h).
  * @return RM_STATUS_OK, even if no adapter has such data or a file could not be written;
@@ -1202,12 +1217,14 @@ RM_API RM_STATUS RM_RetrieveFATDump(HBA_NAME host);
 RM_API RM_STATUS LRM_RetrieveFATDump(void);
 
 /**
- * Writes the failure-analysis data (FAT) of one converged adapter into the dump directory.
+ * Writes the failure-analysis data (FAT) of one converged adapter into the dump directory, whose path
+ * RM_GetDumpDirectoryA() reads. The name of the file consists of the name of the host, the serial number of the
+ * adapter, the time and ".fat".
  *
  * The adapter then deletes its own copy of the data.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such data;
@@ -1292,7 +1309,7 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
  * Loads a VN-Tag configuration file into a converged adapter. VN-Tags mark the frames of virtual interfaces.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host.
  * @return RM_STATUS_OK if the adapter has accepted the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
@@ -1311,7 +1328,7 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  * read the log itself.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param config Receives the settings. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
@@ -1328,16 +1345,17 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  * Changes what one module of a converged adapter's firmware logs.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param module The new settings of the module. First read the settings of all modules with
  *        RM_Get_BC_EventLogConfigDataAll(). The record that you receive has an array `modules`. Find the module by its
  *        name, `ModuleString`, change its `destinations`, and pass a pointer to its entry. Each destination has these
  *        fields:
  *        - `Mode`: where the log is written, which is "UART", "RAM", "NVRAM" or "TFTP". The call changes the text to
- *          capital letters. At the first other text, the list ends: the call ignores this destination and those after
- *          it.
+ *          capital letters. Any other text, for example an empty one, marks the end of the list: the call ignores this
+ *          destination and those after it.
  *        - `traceLevel`: which messages are written (see RM_Set_BC_EventLogTraceLevel()).
- *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written.
+ *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written. Bit 0 stands for
+ *          the first port or function, bit 1 for the second.
  * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
@@ -1357,7 +1375,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * module writes to its log.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param level 1 turns the log off. 2 to 11 turn it on. These numbers stand for the firmware's own levels 0, 1, 4, 5,
  *        8, 16, 32, 48, 64 and 128, in this order. Only the documentation of the adapter says which messages each level
  *        writes, and whether a higher level writes more. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
@@ -1385,7 +1403,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
  * Sets the log configuration of a converged adapter's firmware back to its defaults.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the defaults have been restored;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         or a common failure (see RmHost.h).
@@ -1399,10 +1417,11 @@ RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 
 /**
- * Writes the log of a converged adapter's processor, and a text about the adapter, into the dump directory of its host.
+ * Writes the log of a converged adapter's processor, and a text file with the attributes of the adapter, into the dump
+ * directory of its host (see RM_GetDumpDirectoryA()).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". Pass 0,
  *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
@@ -1421,12 +1440,14 @@ RM_API RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode,
 RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused);
 
 /**
- * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
+ * Writes a core dump of a converged adapter's controller into the dump directory (see RM_GetDumpDirectoryA()), for
+ * ports of this host only.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
- * @param reason Pass "dead" if the controller has failed, and otherwise "". After "dead", the management agent of this
- *        host writes no more core dumps automatically, for any adapter, until it is restarted.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param reason Pass "dead" if the controller has failed, and otherwise "". With "dead", the call can stop the
+ *        automatic core dumps of the management agent, so that the agent does not dump the same controller. The agent
+ *        then writes no core dumps, for any adapter, until you restart the agent.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the dump has been written, and the host must be restarted;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;

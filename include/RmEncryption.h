@@ -37,9 +37,10 @@
  *   again.
  * - RM_STATUS_ERROR_MEMORY: the process does not have enough memory.
  *
- * After RM_STATUS_ERROR_MORE_DATA, which means that the array for a list was too small, most functions fail with the
- * code 0xFFFFD8DF, and do nothing. Only the functions that return a list still work. To continue, repeat the call for
- * the list with a larger array.
+ * RM_STATUS_ERROR_MORE_DATA, which means that the array for a list was too small, also counts as a failure. Most
+ * functions then do nothing, and return 0xFFFFD8DF. This code has no name: it is the status code -10017 of the
+ * encryption library, converted to RM_STATUS. Only the functions that return a list still work. To continue, repeat the
+ * call for the list with a larger array.
  */
 #ifndef RM_ENCRYPTION_H
 #define RM_ENCRYPTION_H
@@ -128,7 +129,10 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 
 /**
  * Loads and starts the encryption library (RizSec), /usr/local/lib/libsealClient.so. It encrypts LUNs, and is not a
- * part of this software. Call this function again to continue after a failure of the encryption library.
+ * part of this software.
+ *
+ * After another function has returned RM_STATUS_ERROR_RIZSEC, call this function again. Until then, most other
+ * functions do nothing and fail. You need not call RM_CloseRizSecLibrary() first.
  *
  * @return RM_STATUS_OK if the encryption library has been loaded, even if its start has failed. To check the start,
  *         call RM_GetRizSecInfo(). If that call fails, RM_GetRizSecErrorString() returns the reason;
@@ -173,8 +177,8 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -209,8 +213,8 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -222,8 +226,8 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 /**
  * Reads the record in which the encryption library describes an encrypted LUN.
  *
- * Only the documentation of the encryption library explains the values in this record. Do not use this call without it:
- * RM_ListELuns() lists the encrypted LUNs, and RM_GetELunMigrationStatus() lists their migrations.
+ * Only the documentation of the encryption library explains the values in this record. If you do not have it, use
+ * RM_ListELuns() instead, which lists the encrypted LUNs, or RM_GetELunMigrationStatus(), which lists their migrations.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -231,8 +235,8 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *        number of entries after it.
  * @return RM_STATUS_OK if the record is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -317,7 +321,7 @@ RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun,
 
 /**
  * Sends an association for an encrypted LUN to the encryption library, like RM_AssociateELun() without `host` and
- * `port`.
+ * `port`. An association is a text. Only the documentation of the encryption library says what it is for.
  */
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
@@ -329,14 +333,19 @@ RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param association The destination, as a text that the encryption library receives unchanged.
+ * @param association Despite its name, the destination of the export. The encryption library receives this text
+ *        unchanged.
  * @return RM_STATUS_OK if the association has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ExportELunAssociation(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
-/** Exports the association of an encrypted LUN, like RM_ExportELunAssociation() without `host` and `port`. */
+/**
+ * Exports the association of an encrypted LUN, like RM_ExportELunAssociation() without `host` and `port`. An
+ * association is a text for the encryption library. Only the documentation of that library says what it is for, and how
+ * to name the destination of the export.
+ */
 RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* association);
 
 /* ---- Migrations of encrypted LUNs ---- */
@@ -422,8 +431,8 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  *        that the migration has finished.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -446,16 +455,16 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
  * @param modes An array that receives the numbers of the modes (see RM_SetCryptoParams()).
  *
- *        The call cannot distinguish some modes: 1 stands for mode 1 or 3, 2 for mode 2 or 4, 5 for mode 5 or 9, 6 for
- *        mode 6 or 10, 7 for mode 7 or 11, and 8 for mode 8 or 12. RM_SetCryptoParams() always selects exactly the mode
- *        with the number that you pass, so 1 selects mode 1, and never mode 3.
+ *        The call reports some modes with the number of a similar mode: mode 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7,
+ *        and 12 as 8. So if the list contains 1, the encryption library supports mode 1 or mode 3. Only its
+ *        documentation says which.
  *
- *        The encryption library can also support modes that have no number here. The call leaves their entries
- *        unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such a mode.
+ *        If the encryption library supports a mode that has no number, the call leaves its entry unchanged. So fill the
+ *        array with -1 before the call, and then ignore each entry that is still -1.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -472,11 +481,12 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param mode Receives the number of the mode (see RM_SetCryptoParams()).
  *
- *        The call cannot distinguish some modes: 1 stands for mode 1 or 3, 2 for mode 2 or 4, 5 for mode 5 or 9, 6 for
- *        mode 6 or 10, 7 for mode 7 or 11, and 8 for mode 8 or 12. So do not save the number to restore the mode later:
- *        RM_SetCryptoParams() would select mode 1 for the number 1, even if the mode was 3.
+ *        The call reports some modes with the number of a similar mode: mode 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7,
+ *        and 12 as 8. So do not save the number to restore the mode later: RM_SetCryptoParams() would select mode 1 for
+ *        the number 1, even if the mode was 3.
  * @return RM_STATUS_OK if the mode has been read;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode has no number here. `mode` is then unchanged;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode is none of those that RM_SetCryptoParams() can select.
+ *         `mode` is then unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -515,8 +525,8 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -553,7 +563,10 @@ RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
  */
 RM_API RM_STATUS RM_GetSelectedKeyManagerClient(HBA_NAME host, HBA_NAME port, char* client);
 
-/** Reads which key manager client is selected, like RM_GetSelectedKeyManagerClient() without `host` and `port`. */
+/**
+ * Reads which key manager client is selected, like RM_GetSelectedKeyManagerClient() without `host` and `port`. The
+ * buffer `client` needs RM_KEY_MANAGER_TEXT_SIZE bytes.
+ */
 RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
 
 /**
@@ -567,7 +580,10 @@ RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
  */
 RM_API RM_STATUS RM_GetKeyManagerVersion(HBA_NAME host, HBA_NAME port, char* version);
 
-/** Reads the version of the key manager, like RM_GetKeyManagerVersion() without `host` and `port`. */
+/**
+ * Reads the version of the key manager, like RM_GetKeyManagerVersion() without `host` and `port`. The buffer `version`
+ * needs RM_KEY_MANAGER_TEXT_SIZE bytes.
+ */
 RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
 
 /**
@@ -585,7 +601,10 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  */
 RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* parameters);
 
-/** Configures the selected key manager client, like RM_ConfigureKeyManagerClient() without `host` and `port`. */
+/**
+ * Configures the key manager client that RM_SelectKeyManagerClient() has selected, like RM_ConfigureKeyManagerClient()
+ * without `host` and `port`. Only the documentation of the encryption library says what `parameters` must contain.
+ */
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
 /**
@@ -641,7 +660,10 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  */
 RM_API RM_STATUS RM_ApplyPolicy(HBA_NAME host, HBA_NAME port, const char* policy);
 
-/** Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. */
+/**
+ * Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. Only the documentation of the
+ * encryption library says what `policy` must contain.
+ */
 RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 
 /**
@@ -671,7 +693,10 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
  */
 RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, char* name);
 
-/** Creates a key with which LUNs can be encrypted, like RM_CreateServerKey() without `host` and `port`. */
+/**
+ * Creates a key with which LUNs can be encrypted, like RM_CreateServerKey() without `host` and `port`. The buffer
+ * `name` needs RM_SERVER_KEY_NAME_SIZE bytes.
+ */
 RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 
 /**
@@ -688,7 +713,10 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
  */
 RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* keys);
 
-/** Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. */
+/**
+ * Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. Only the
+ * documentation of the encryption library says what `keys` must contain.
+ */
 RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 
 /**
@@ -699,8 +727,8 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -718,8 +746,8 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, most other functions of this header fail with the code
- *         0xFFFFD8DF;
+ *         call with this capacity before you call other functions. This code counts as a failure of the encryption
+ *         library, and most functions do nothing after a failure (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -744,7 +772,10 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
  */
 RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_RizSecInfo* info);
 
-/** Reads how the encryption library (RizSec) describes itself, like RM_GetRizSecInfo() without `host` and `port`. */
+/**
+ * Reads how the encryption library (RizSec) describes itself, like RM_GetRizSecInfo() without `host` and `port`. The
+ * buffer `text` needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
+ */
 RM_API RM_STATUS LRM_GetRizSecInfo(char* text, RM_RizSecInfo* info);
 
 /* The functions above that pass arguments to the encryption library: name, arguments, and declarations of the

@@ -123,7 +123,9 @@ typedef struct RM_FCF_CONNECT_LIST {
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
-/** Reads the connect list of an FCoE port of this host, like RM_CNA_FCOE_GetFCFConnectList(). */
+/**
+ * Reads the fabric and the switch at which an FCoE port of this host may log in, like RM_CNA_FCOE_GetFCFConnectList().
+ */
 RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
 /**
@@ -134,18 +136,19 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
  * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. Set a name that you do not need to eight
- *        bytes of 0xFF. `flags` is a combination of these numbers:
+ *        bytes of 0xFF. `flags` is a combination of these numbers, or 0 to allow every fabric and switch:
  *        - FCF_CONNECT_FABRIC_NAME: the port may log in only at the fabric `fabric_name`.
  *        - FCF_CONNECT_SWITCH_NAME: the port may log in only at the switch `switch_name`.
  *        - 0x20, a flag without a name: the port may log in only through the VLAN `vlan_id`.
  * @return RM_STATUS_OK if the port has the new list;
- *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
- *         every fabric and switch;
+ *         RM_STATUS_ERROR_NO_FCF_ENTRY if the port belongs to a remote host and `numberOfEntries` is 0;
  *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
-/** Replaces the connect list of an FCoE port of this host, like RM_CNA_FCOE_SetFCFConnectList(). */
+/**
+ * Sets the fabric and the switch at which an FCoE port of this host may log in, like RM_CNA_FCOE_SetFCFConnectList().
+ */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
 /* ---- Forwarders that a port has found ---- */

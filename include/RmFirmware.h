@@ -27,7 +27,8 @@
  * has its own firmware. RmHost.h explains which adapters are newer.
  *
  * A host whose root file system is read-only has no repository. It reads each file from its original path. Therefore,
- * always pass the whole path of a file, although most hosts use only the name at its end.
+ * always pass the whole path of a file, although most hosts use only the name at its end. If a remote host has no
+ * repository, copy the file to the same path on that host before the download, instead of calling RM_SendHBAFileA().
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -97,8 +98,8 @@
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
 
 /**
- * Checks whether a firmware file fits an adapter. This is the same function as RM_VerifyFirmwareA(): `path` is a string
- * of bytes, too.
+ * Checks whether a firmware file fits an adapter. This is the same function as RM_VerifyFirmwareA(). In spite of the W
+ * in its name, it does not take wide characters.
  */
 RM_API RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path);
 
@@ -110,7 +111,7 @@ RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
  *
  * @param path The path of the file on this host.
  * @return RM_STATUS_OK if the file is intact;
- *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
+ *         RM_STATUS_ERROR_CHECKSUM if the file is damaged, or is not firmware for this chip;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened, or if `path` is null;
  *         RM_STATUS_ERROR if the file is larger than 256 MB, or if there is not enough memory.
  */
@@ -118,7 +119,7 @@ RM_API RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path);
 
 /**
  * Checks whether a file is intact firmware for the FCoE chip. This is the same function as
- * RM_VerifyZozoviFirmwareFileA(): `path` is a string of bytes, too.
+ * RM_VerifyZozoviFirmwareFileA(). In spite of the W in its name, it does not take wide characters.
  */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path);
 
@@ -140,21 +141,21 @@ typedef struct Sra {
 static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
 
 /**
- * Reads what a firmware file for older adapters (before SLI-4) contains, and checks whether it is intact. To check
- * whether a file fits a port, use RM_VerifyFirmwareA().
+ * Reads what a firmware file for older adapters (before SLI-4) contains, and checks whether it is intact. If you only
+ * want to know whether a file fits a port, use RM_VerifyFirmwareA(), which reads the properties of the adapter itself.
  *
  * @param path The path of the file. If the repository, the directory in which this host keeps firmware files, has a
  *        file with the same name, the function reads that file instead.
  * @param family The family of the adapter: the attribute FamilyCode, which RM_GetHBAAttributes() reads.
- * @param out Receives the description of the file.
+ * @param out Receives the description of the file. What its name "Sra" stands for is not known.
  * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
- * @param fVerified Before the call, the kind of the adapter: 3 for an adapter that is made for a server manufacturer,
- *        and 0 for any other adapter. RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA if the adapter is made for a
- *        server manufacturer. After the call, 1 means that the file fits the adapter. Any other value means that the
- *        call has not found out whether the file fits.
- * @return RM_STATUS_OK if the file is intact. If `fVerified` is not 1, the file can be for other adapters: check it
- *         with RM_VerifyFirmwareA() before you download it;
+ * @param fVerified Has one meaning before the call, and another one after it:
+ *        - Before the call, set it to 3 if the adapter is made for a server manufacturer, and otherwise to 0. Such an
+ *          adapter has the capability FEATURE_ZOV_VORSTA (see RM_GetHBAFeature()).
+ *        - After the call, 1 means that the file fits the adapter. Any other value means that the file can be for other
+ *          adapters: check it with RM_VerifyFirmwareA() before you download it.
+ * @return RM_STATUS_OK if the file is intact;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
@@ -164,7 +165,7 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
-/** Reads what a firmware file for older adapters contains. This is the same function as RM_GetSra(). */
+/** Reads what a firmware file for older adapters (before SLI-4) contains. This is the same function as RM_GetSra(). */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
@@ -196,8 +197,9 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * directory in which a host keeps firmware files. Copy the file to the repository of this host first, with
  * RM_ImportHBAFileA().
  *
- * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
- * CIM host (see RmCim.h). If several threads send files to the same host, the calls wait for each other.
+ * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1, which
+ * is this host, or a CIM host (see RmCim.h). Firmware cannot be downloaded to the adapters of CIM hosts. If several
+ * threads send files to the same host, the calls wait for each other.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -213,8 +215,8 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
 RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
 /**
- * Sends a firmware file to the repository of a remote host. This is the same function as RM_SendHBAFileA(): the names
- * are strings of bytes, too.
+ * Sends a firmware file to the repository of a remote host. This is the same function as RM_SendHBAFileA(). In spite of
+ * the W in its name, it does not take wide characters.
  */
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
@@ -222,7 +224,9 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
  * Sends a firmware file to the repository of a remote host, like RM_SendHBAFileA(), but with the two names in the
  * opposite order. For a port of this host, the call does nothing and returns RM_STATUS_OK.
  *
- * RM_SendHBAFileA() sends nothing if `host` is 127.0.0.1. This call sends the file in this case, too.
+ * If your program does not run as root, use RM_SendHBAFileA() instead. Such a program reaches the ports of this host
+ * through the management agent at 127.0.0.1 (see RmLibrary.h). This call would send the file to the agent, although
+ * this host already has it.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -254,40 +258,33 @@ enum RM_DownloadFlag {
 
 /**
  * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
+ * This can take several minutes. For a remote port, the call stops waiting after about 6 minutes. During the reset, the
+ * disks behind the port cannot be reached. On a newer adapter (with SLI-4), this also concerns its other ports.
  *
- * The call can take several minutes. If the port belongs to a remote host, the call stops waiting after about 6
- * minutes. During the reset, the disks behind the port cannot be reached. On a newer adapter (with SLI-4), this also
- * concerns the disks behind its other ports.
- *
- * Do not let the process end during a download to an adapter of this host: the adapter may not start again. So install
- * a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. Let the handler only set a flag, and end the process
- * after the download.
+ * Do not let the process end during a download to an adapter of this host: the adapter may not start again. So handle
+ * the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM: only set a flag, and end the process after the download.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param file The path of the firmware file on this host. The file must have its original extension, which is .grp for
- *        newer adapters. Before the call, bring the file to the repository of the port's host (the directory for
- *        firmware files): pass the path to RM_ImportHBAFileA(), and then, for a port of a remote host, to
- *        RM_SendHBAFileA(). A remote host whose root file system is read-only has no repository: instead of these two
- *        calls, copy the file to the same path on that host.
+ * @param file The path of the original firmware file on this host, with its original extension (.grp for newer
+ *        adapters). Before the call, pass the same path to RM_ImportHBAFileA(), and then, for a port of a remote host,
+ *        to RM_SendHBAFileA(). They copy the file to the host of the port, and the download uses this copy.
  * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
  *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but some of its settings, which were changed
- *         earlier, take effect only after a reset (see RM_ResetHBA());
+ *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
+ *         (see RM_ResetHBA());
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
- *         The download may still be running. To see its result later, read the attribute FirmwareVersion with
- *         RM_GetHBAAttributes();
- *         or a failure that RmFirmware.h explains under "Failures of a download";
- *         or a common failure (see RmHost.h).
+ *         The download may still be running: read the attribute FirmwareVersion later (see RM_GetHBAAttributes());
+ *         or a failure that RmFirmware.h (under "Failures of a download") or RmHost.h explains.
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
- * Downloads firmware to an adapter. This is the same function as RM_DownloadFirmwareA(): `file` is a string of bytes,
- * too.
+ * Downloads firmware to an adapter. This is the same function as RM_DownloadFirmwareA(). In spite of the W in its name,
+ * it does not take wide characters.
  */
 RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
@@ -314,6 +311,13 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
  * @param name The name of a file in the repository of this host (the directory for firmware files), without the
  *        directory. RM_ImportHBAFileA() copies a file to the repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
+ * @return RM_STATUS_OK if the adapter runs the new firmware;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
+ *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
+ *         (see RM_ResetHBA());
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
+ *         or a failure that RmFirmware.h explains under "Failures of a download";
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
 
@@ -323,14 +327,19 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  * @param port WWPN of the port.
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
+ *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
+ *         (see RM_ResetHBA());
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port;
- *         or another status code of RM_DownloadFirmwareA().
+ *         or a failure that RmFirmware.h explains under "Failures of a download";
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 
 /**
- * Downloads firmware to an adapter of this host. This is the same function as RM_LocalDownloadFirmware(): `path` is a
- * string of bytes, too.
+ * Downloads firmware to an adapter of this host. This is the same function as RM_LocalDownloadFirmware(). In spite of
+ * the W in its name, it does not take wide characters.
  */
 RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 
@@ -366,8 +375,8 @@ RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char*
  *        RM_ImportHBAFileA() has copied to the repository of this host (the directory for firmware files).
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. libadmlocal returns
- *         RM_STATUS_ERROR_OPENING_RESOURCE and RM_STATUS_ERROR_CHECKSUM instead;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. Ignore the names that RmStatus.h gives to
+ *         these numbers. libadmlocal returns RM_STATUS_ERROR_OPENING_RESOURCE and RM_STATUS_ERROR_CHECKSUM instead;
  *         RM_STATUS_ERROR_HBA_BUSY, or in libadmlocal RM_STATUS_ERROR, if another operation is using a port of the
  *         adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -399,8 +408,11 @@ RM_API RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME po
                                      void* unused2);
 
 /**
- * Downloads firmware with an older kind of request. This is the same function as RM_UpgradeFirmwareA(): `file` is a
- * string of bytes, too.
+ * Downloads firmware to a remote host with an older kind of request. Use RM_DownloadFirmwareA() instead.
+ *
+ * This is the same function as RM_UpgradeFirmwareA(). In spite of the W in its name, it does not take wide characters.
+ *
+ * @param passed Pass all zeros.
  */
 RM_API RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);

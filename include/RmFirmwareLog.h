@@ -35,7 +35,8 @@
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log, because its parameter
+ *         ras-fwlog-buffsize is 0 (see RM_SetDriverParam());
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the capture is running, but the level
  *         cannot be stored;
  *         or a common failure (see RmHost.h).
@@ -70,7 +71,8 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * RM_GetDumpFileNames() find the file (see RmDiag.h).
  *
  * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
- * fits into the buffer of the driver. If the capture is still running, it pauses while the call writes the file.
+ * fits into the buffer of the driver. If no capture was ever started, the file has no useful content. If the capture is
+ * still running, it pauses while the call writes the file.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -79,7 +81,8 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log, because its parameter
+ *         ras-fwlog-buffsize is 0 (see RM_SetDriverParam());
  *         RM_STATUS_ERROR_CREATE_DUMP if the dump directory cannot be created;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be created;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written completely;

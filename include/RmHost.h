@@ -166,7 +166,7 @@ RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME*
  * @param port TCP port of the agent, or 0 for the default, DEFAULT_OOB_PORT.
  * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
  * @return RM_STATUS_OK;
- *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, if `port` is between 1 and 1023, or if `info` is
+ *         RM_STATUS_ERROR_INVALID_ARG if the name cannot be resolved, if `port` is between 1 and 1023, or if `info` is
  *         null.
  */
 RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
@@ -192,7 +192,7 @@ RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME*
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
  * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
  * @return RM_STATUS_OK;
- *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, if `port` is between 1 and 1023, or if `info` is
+ *         RM_STATUS_ERROR_INVALID_ARG if the name cannot be resolved, if `port` is between 1 and 1023, or if `info` is
  *         null.
  */
 RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
@@ -203,7 +203,7 @@ RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_I
  * @param host Name, IPv4 address or IPv6 address of the host.
  * @param info Receives the IP address, with port 0.
  * @return RM_STATUS_OK;
- *         1005, a code without a name, if the host has no IP address;
+ *         1005, a code without a name, if the name of the host cannot be resolved;
  *         RM_STATUS_ERROR_INVALID_ARG if `info` is null.
  */
 RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
@@ -215,7 +215,7 @@ RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
  * valid only in this process.
  *
  * If the table already contains the IP address, the call returns the same HBA_NAME as before, and the entry keeps its
- * TCP port. To change the port, remove the address first.
+ * TCP port. To change this port, first remove the address with RM_RemoveOOBAddrFromLookupTable().
  *
  * @param address Receives the address for the parameter `host` of other functions.
  * @param info The IP address with its TCP port, as RM_RemoteOOBHostAddrV2() has made it.
@@ -235,7 +235,7 @@ RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO inf
 RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
 
 /**
- * Converts an IP address to text, without its port.
+ * Converts an IP address to text, without its TCP port.
  *
  * @param text Receives the text. It must have at least 40 bytes.
  * @return `text`, or null if a parameter is null.
@@ -262,7 +262,7 @@ RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
  *        - OOB_CACHE_KEEP_OPEN: connections stay open for the next request.
  *        - OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH: connections stay open for the next request, but the call first closes
  *          those that no request is using.
- *        - 0: each connection is closed after its request.
+ *        - 0: each connection is closed after its request. The call itself closes those that no request is using.
  *        - -1: the setting does not change.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `control` is null.

@@ -176,7 +176,8 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it.
+ * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it. If the
+ *        port has more than 128 portals, they cannot be read.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 128;
@@ -343,15 +344,16 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
+ * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
+ *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port.
  * @param auth Authentication for this target, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
- *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. The port may have the new
- *         target nevertheless;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
+ *         the target nevertheless, call RM_iSCSI_TargetLogin() with the right `auth`. Otherwise, repeat this call;
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -368,15 +370,16 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
+ * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
+ *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port.
  * @param auth Authentication for this target, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
- *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. The port may have the new
- *         target nevertheless;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
+ *         the target nevertheless, call RM_iSCSI_TargetLogin() with the right `auth`. Otherwise, repeat this call;
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -396,7 +399,8 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this target;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this target. Ignore the name of this code:
+ *         the remote host uses the same number, 126, with its own meaning;
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target);
@@ -492,7 +496,8 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it.
+ * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it. If the
+ *        target has more than 64 portals, they cannot be read.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -604,14 +609,16 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not.
+ * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not. The adapter decides
+ *        whether 0 also ends an earlier automatic login.
  * @param portal IP address and TCP port at which the port connects to the target, or null to let the remote host
  *        choose. RM_iSCSI_GetTargetPortals() lists the addresses of a target.
  * @param login New login options for this target, or null to keep the present ones.
  * @param auth New authentication for this target, or null to keep the present one.
  * @return RM_STATUS_OK if the port has logged in;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret;
- *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
+ *         RM_STATUS_ERROR_NO_ENTITY if RM_iSCSI_GetTargets() does not list this target. Add it with
+ *         RM_iSCSI_AddTarget();
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target, uint8_t autoLogin,
@@ -631,7 +638,8 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
- *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this session;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this session. Ignore the name of this code:
+ *         the remote host uses the same number, 126, with its own meaning;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
  *         or a common failure (see RmIscsi.h).
  */
@@ -647,7 +655,8 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it.
+ * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it. If the
+ *        target has more than 64 sessions, they cannot be read.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -739,7 +748,8 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it.
+ * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it. If the
+ *        target has more than 512 LUNs, they cannot be read.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 512;

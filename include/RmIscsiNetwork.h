@@ -222,8 +222,8 @@ RM_API RM_STATUS LRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME port);
 /* The bandwidth limits of a port. A remote host uses either MaxBitsPerSecond (kind 1), or MaxBytesPerSecond and
  * MaxIOsPerSecond (kind 2).
  *
- * The limits do not count single bits or bytes, but larger units. The adapter defines these units, and no function
- * reads them. */
+ * MaxBitsPerSecond and MaxBytesPerSecond do not count single bits or bytes, but larger units. The adapter defines the
+ * units of all limits, and no function reads them. */
 typedef struct _RM_QOS_INFO {
     uint16_t valid;             /* 1; if you receive 0, the remote host has reported no limits */
     uint16_t kind;              /* 1 or 2: says which of the fields below are used */
@@ -236,8 +236,9 @@ typedef struct _RM_QOS_INFO {
 /**
  * Reads the bandwidth limits of a remote iSCSI port.
  *
- * Despite their names, the fields for the limits do not count single bits or bytes, but larger units. Only the
- * documentation of the adapter describes these units.
+ * Despite their names, `MaxBitsPerSecond` and `MaxBytesPerSecond` do not count single bits or bytes, but larger units.
+ * Only the documentation of the adapter describes these units, and whether `MaxIOsPerSecond` counts single I/O
+ * operations.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
@@ -256,9 +257,10 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 /**
  * Changes the bandwidth limits of a remote iSCSI port.
  *
- * Despite their names, the fields for the limits do not count single bits or bytes, but larger units. Only the
- * documentation of the adapter describes these units. Without it, change a limit in proportion: half of the present
- * number allows half of the traffic.
+ * Despite their names, `MaxBitsPerSecond` and `MaxBytesPerSecond` do not count single bits or bytes, but larger units.
+ * Only the documentation of the adapter describes these units, and whether `MaxIOsPerSecond` counts single I/O
+ * operations. Without this documentation, change a limit in proportion: half of the present number allows half of the
+ * traffic.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.

@@ -15,24 +15,25 @@
 /* ---- Start and end ---- */
 
 /**
- * Starts the library. Call it before all other functions. The first call searches for the ports of this host, which can
- * take some seconds. If a port is missing afterwards, or if you change an adapter, restart the process.
+ * Starts the library. Call it before all other functions. Several parts of a program can start the library: each of
+ * them calls RM_ExitLib() when it no longer needs the library.
  *
- * Several parts of a program can call RM_InitLib(). The library stops when RM_ExitLib() has been called as often as
- * RM_InitLib(). A call after which the library is not running does not count.
+ * The first call searches for the ports of this host, which can take some seconds. The process keeps the ports that it
+ * has found until it ends, even if the library is stopped and started again. So restart the process if a port is
+ * missing, or if you change an adapter.
  *
- * If the call returns RM_STATUS_ERROR, call RM_InitLib() again to find out whether the library is running:
- * - RM_STATUS_OK: it is running, but cannot use some or all ports of this host. Call RM_ExitLib() twice in the end.
- * - RM_STATUS_ERROR: it is not running. Do not call RM_ExitLib().
- * - Another code: the first call has not started the library. The list below says whether the second call has.
+ * If the call returns RM_STATUS_ERROR, the library can be running nevertheless. Call RM_InitLib() again to find out:
+ * - RM_STATUS_OK: the library is running, but still cannot use some or all ports of this host. Call RM_ExitLib() twice
+ *   in the end, because RM_InitLib() has been called twice.
+ * - RM_STATUS_ERROR again: the library is not running. Do not call RM_ExitLib().
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
  *         RM_STATUS_ERROR if the library is running without some or all ports, for example because the HBA API is not
  *         installed completely, or if it is not running, because it cannot read its settings or use its directories;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but treats secure management as disabled, because
- *         it could not read this setting;
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root, and secure
- *         management is disabled (see RmLibrary.h);
+ *         it could not read this setting (see RmLibrary.h);
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root. Other users need
+ *         secure management;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
@@ -40,8 +41,8 @@ RM_API RM_STATUS RM_InitLib(void);
 /**
  * Stops the library, if no other part of the program needs it.
  *
- * Call RM_ExitLib() once for each call of RM_InitLib() after which the library was running. Only the last of these
- * calls stops the library.
+ * Call RM_ExitLib() as often as RM_InitLib(). But do not count calls of RM_InitLib() that failed and did not start the
+ * library. The last call of RM_ExitLib() stops the library.
  *
  * Before the library stops, it cancels the diagnostic tests that this process has started on ports of this host. Then
  * it waits until other threads have finished their changes of port names, firmware downloads and dumps on this host,
@@ -173,9 +174,10 @@ RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
  * Copies the path of the directory in which this software is installed. The path ends with a slash. It is empty before
  * the first RM_InitLib().
  *
- * @param path Receives the path, always with a terminating NUL. A path that is too long is cut.
+ * @param path Receives the path, always with a terminating NUL. 256 bytes are always enough. In a smaller buffer, the
+ *        path can be cut.
  * @param size Size of `path` in bytes.
- * @return RM_STATUS_OK, also for a path that has been cut;
+ * @return RM_STATUS_OK, also if the path has been cut;
  *         RM_STATUS_ERROR_INVALID_ARG if `path` is null and `size` is not 0.
  */
 RM_API RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size);
@@ -189,8 +191,8 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
  * Opens a named lock between processes, and creates it if it does not exist. The call does not acquire the lock: see
  * RM_GetGlobalLock().
  *
- * The lock works between processes, and between threads that have opened their own handles. Start the library before
- * the call.
+ * The lock works between processes, and between threads that have opened their own handles. Start the library with
+ * RM_InitLib() before the call.
  *
  * @param name The name of a file, without a directory. Processes that use the same name share the lock.
  * @param handle Receives the handle for RM_GetGlobalLock(), RM_ReleaseGlobalLock() and RM_CloseGlobalLock().
@@ -219,7 +221,12 @@ RM_API RM_STATUS RM_GetGlobalLock(int32_t handle);
  */
 RM_API RM_STATUS RM_ReleaseGlobalLock(int32_t handle);
 
-/** Closes the handle of a lock. Release the lock first. Always returns RM_STATUS_OK. */
+/**
+ * Closes the handle of a lock, which RM_OpenGlobalLock() has opened. If you hold the lock, release it first with
+ * RM_ReleaseGlobalLock().
+ *
+ * @return Always RM_STATUS_OK.
+ */
 RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 
 /* ---- Services ---- */

@@ -81,15 +81,14 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param target WWPN of the target that has the LUNs. For RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA, which
- *        concern all targets, pass any target of the port.
+ * @param target WWPN of the target that has the LUNs. For all LUNs behind the port, pass any of its targets.
  * @param scope Selects which of its two lists of masks the remote host changes. Only the documentation of the host says
- *        what each list is for, and which number selects it. Without it, test a number with a LUN that is not in use:
- *        RM_GetLunList() shows which list has changed.
+ *        what each list is for, and which number selects it. Without it, test the numbers 0, 1 and 2 with a LUN that is
+ *        not in use: RM_GetLunList() shows which list has changed.
  * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
  *        operations, pass 0.
- * @param count Number of LUNs from `firstLun` on, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. The last one can
- *        be LUN 254. For the other operations, which concern all LUNs, pass 0 to mask and 1 to unmask.
+ * @param count Number of LUNs from `firstLun` on, for the same two operations. The last one can be LUN 254. For the
+ *        other operations, pass 0 to mask all LUNs, and 1 to unmask them, because the call then refuses 0.
  * @param operation What to do, and with which LUNs:
  *        - RM_MASKFLAG_MASK_LUN, RM_MASKFLAG_UNMASK_LUN: `count` LUNs of the target, from `firstLun` on.
  *        - RM_MASKFLAG_MASK_TARGET, RM_MASKFLAG_UNMASK_TARGET: all LUNs of the target.
@@ -108,17 +107,18 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
                                 uint32_t operation);
 
 /**
- * Reads whether all LUNs behind a port of a remote host are masked together. A masked LUN is hidden from the operating
- * system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
+ * Reads the mask that hides all LUNs behind a port of a remote host from the operating system of that host.
+ * RM_SetLunMask() changes this mask with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host has two such settings, which can differ. The remote host defines what each setting is for, and only its
- * documentation says this. Without the documentation, read both settings, and show both to the user.
+ * A remote host has two such masks, which can differ. The parameter `scope` of RM_SetLunMask() selects the mask to
+ * change. Only the documentation of the remote host says what each mask is for. Without it, read both masks, and show
+ * both to the user.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param selector 0 reads the first setting, 1 reads the second setting.
- * @param unmasked Receives 0 if the LUNs are masked (hidden), and another number if they are not.
- * @return RM_STATUS_OK if the setting has been read;
+ * @param selector 0 reads the first mask, 1 reads the second mask.
+ * @param unmasked Receives 0 if the mask is set, so that the LUNs are hidden, and another number if it is not set.
+ * @return RM_STATUS_OK if the mask has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request;
  *         or a common failure (see RmHost.h).
@@ -129,19 +129,19 @@ RM_API RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t sel
 RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
 
 /**
- * Reads whether all LUNs of a target are masked together for a port of a remote host. A masked LUN is hidden from the
- * operating system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_TARGET and
- * RM_MASKFLAG_UNMASK_TARGET.
+ * Reads the mask that hides all LUNs of a target from the operating system of a remote host. RM_SetLunMask() changes
+ * this mask with RM_MASKFLAG_MASK_TARGET and RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host has two such settings, which can differ. The remote host defines what each setting is for, and only its
- * documentation says this. Without the documentation, read both settings, and show both to the user.
+ * A remote host has two such masks, which can differ. The parameter `scope` of RM_SetLunMask() selects the mask to
+ * change. Only the documentation of the remote host says what each mask is for. Without it, read both masks, and show
+ * both to the user.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target.
- * @param selector 0 reads the first setting, 1 reads the second setting.
- * @param unmasked Receives 0 if the LUNs are masked (hidden), and another number if they are not.
- * @return RM_STATUS_OK if the setting has been read;
+ * @param selector 0 reads the first mask, 1 reads the second mask.
+ * @param unmasked Receives 0 if the mask is set, so that the LUNs are hidden, and another number if it is not set.
+ * @return RM_STATUS_OK if the mask has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request;
  *         or a common failure (see RmHost.h).
@@ -153,14 +153,14 @@ RM_API RM_STATUS RM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME 
 RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked);
 
 /**
- * Makes a remote host search for the LUNs of a target again.
+ * Makes a remote host search for the LUNs of a target again, through one of its ports.
  *
  * Most drivers continue the search after the call has returned. So wait about three seconds before you list the LUNs.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the remote host's port that is connected to the target.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @return RM_STATUS_OK if the search has begun;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -331,9 +331,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * Gives priority to a LUN and sets its level of priority, or takes the priority away. The driver serves LUNs with
  * priority before all others.
  *
- * Only the documentation of the driver says what each level means. RM_SetOASLunState() needs no level. Use that
- * function if you do not have the documentation, or if the port does not support levels (RM_GetHBAFeature() reads 0 for
- * FEATURE_QUORVAL_SUPPORTED).
+ * Only the documentation of the driver says what each level means. Without it, use RM_SetOASLunState(), which needs no
+ * level. Also do so if the port does not support levels (RM_GetHBAFeature() reads 0 for FEATURE_QUORVAL_SUPPORTED).
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -343,23 +342,21 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param option Says when the change takes effect: OAS_DRIVER_ONLY, OAS_CONFIGURATION_ONLY or OAS_BOTH, the usual
  *        choice. RM_SetOASLunState() explains these values.
- * @param info The LUN, its new state and its new level of priority. To keep the present level, set `priority` to the
- *        value that RM_GetOASLunListV2() has read. Set `version` to 1.
+ * @param info Set these fields:
+ *        - `version`: 1.
+ *        - `lun`: the number of the LUN in the operating system, or OAS_ALL_LUNS, which needs the `state` 0.
+ *        - `state`: 1 gives the LUN priority, 0 takes the priority away.
+ *        - `priority`: the new level. To keep the present level, pass the value that RM_GetOASLunListV2() has read.
  * @return RM_STATUS_OK if the LUN has the new state and level of priority;
- *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
- *         initiator or the target;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
- *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if `lun` is OAS_ALL_LUNS and `state` is not 0;
- *         RM_STATUS_ERROR if the driver refuses the change, for example because the target does not have the LUN;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if the `lun` OAS_ALL_LUNS has another `state` than 0;
+ *         or another failure of RM_SetOASLunState().
  */
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);
 
 /**
- * Gives priority to a LUN and sets its level, or takes the priority away, like RM_SetOASLunInfo(), for a port of this
- * host.
+ * Gives priority to a LUN and sets its level of priority, or takes the priority away, like RM_SetOASLunInfo(), for a
+ * port of this host.
  */
 RM_API RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                    const RM_OAS_LUN_INFO* info);

@@ -110,8 +110,9 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
- *        reads. After the call, it is the number of routes.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list.
+ *        RM_mplGetRouteListCount() reads how many routes there are. After the call, `routeCount` is the number of
+ *        routes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. The number of routes may have grown: read it again
  *         with RM_mplGetRouteListCount(). If that call returns the same code, `port` belongs to this host, which has no
@@ -233,8 +234,8 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param types Receives the types. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always
- *        enough. After the call, it is the number of types. You can use `header` and `entries` only with the
- *        documentation of the multipath driver, which also says where an entry contains the number of its type.
+ *        enough. After the call, it is the number of types. Without the documentation of the multipath driver, this
+ *        number is all that you can use: only the documentation explains `header` and `entries`.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
@@ -349,8 +350,9 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
- *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
+ * @param list Receives the paths. Before the call, set `pathCount` to the capacity of the list.
+ *        RM_mplGetFreePathListCount() reads how many free paths there are. After the call, `pathCount` is the number of
+ *        free paths. You need not set `routeId`, because free paths belong to no route.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
@@ -408,8 +410,8 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  * @param list Receives the paths. Before the call, set two fields:
  *        - `routeId` selects the device, despite its name. Copy the `validationId` of the device to it, from an entry
  *          of RM_mplGetRouteList(), RM_mplGetFreePathList() or RM_mplGetExportedPaths().
- *        - `pathCount` is the capacity, which RM_mplGetDevicePathListCount() reads. After the call, it is the number of
- *          paths.
+ *        - `pathCount` is the capacity of the list. RM_mplGetDevicePathListCount() reads how many paths there are.
+ *          After the call, `pathCount` is this number.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
@@ -432,8 +434,8 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
  *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the id that the new route shall have,
  *        for example the `pathId` of its first path.
- * @param control Says that the route uses one path, which is called the primary path. RM_mplSetRouteControl() can
- *        change this later. Set these fields:
+ * @param control Selects the primary path, which the route uses. RM_mplSetRouteControl() can change this. Only the
+ *        documentation of the multipath driver says when the route uses its other paths. Set these fields:
  *        - `controlType` to MPL_CONTROL_ONE_PATH, and `primary` to the `pathId` and the `validationId` of the primary
  *          path;
  *        - `reserved[0]` to 160, which is the size of these settings in bytes, and `reserved[1]` to the number of
@@ -552,7 +554,8 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
  * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. Only the
- *        documentation of the multipath driver says what they count. You need not set any field before the call.
+ *        documentation of the multipath driver explains other states, and says what the counters count. You need not
+ *        set any field before the call.
  * @return RM_STATUS_OK if `status` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -626,7 +629,7 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
  *        - 3: by WWPNs.
  *        - 4: by WWPNs. RM_getUdevDeviceName() can also read the udev names of devices.
  *        - Any other number: its meaning is not documented.
- * @param version Receives the version as text, at most 128 characters.
+ * @param version Receives the version as text, at most 128 characters. Ignore it if `enabled` is 0.
  * @return RM_STATUS_OK if both have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, which has no multipath driver. `enabled` is
  *         then unchanged;
@@ -644,11 +647,12 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the ports. Only the documentation of the multipath driver explains the content of `entries`.
- *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203.
- *        After the call, it is the number of ports.
+ *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203,
+ *        because more ports do not fit into a reply. After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `count` is now larger than the capacity. The list then contains only the
- *         first ports. Repeat the call with a larger list. But the call can never read more than 203 ports;
+ *         first ports. Repeat the call with a larger list. If the host has more than 203 ports, you can read only the
+ *         first 203;
  *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
  *         multipath driver;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
@@ -693,8 +697,8 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
  * @param port WWPN of any port of the remote host.
  * @param device The SCSI address of the device as text, such as "2:0:3:1" (SCSI host, bus, target, LUN). 2 to 31
  *        characters.
- * @param udevName Receives the name, at most 249 characters. The remote host chooses its form, for example a path such
- *        as "/dev/disk/by-id/scsi-36001122334455667".
+ * @param udevName Receives the name, at most 249 characters. For a longer name, the call fails. The remote host chooses
+ *        its form, for example a path such as "/dev/disk/by-id/scsi-36001122334455667".
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR if `device` is too short or too long, or if the remote host does not reply or has no name for
  *         the device;
@@ -704,7 +708,7 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
 
 /**
  * Reads the number that the driver of an adapter has given to a port. The port can belong to this host or to a remote
- * host. Identifiers of type MPL_ID_SCSI_ADDRESS contain this number.
+ * host. Some multipath drivers use this number in the `pathId` of a path (see MPL_ID_SCSI_ADDRESS).
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -727,9 +731,8 @@ RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME po
 RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance);
 
 /**
- * Finds the port to which the driver of an adapter has given a number: the reverse of
- * RM_mplGetAdapterDriverDeviceInstance(). The call searches the ports of one host, which can be this host or a remote
- * host.
+ * Finds a port by the number that the driver of its adapter has given to it. RM_mplGetAdapterDriverDeviceInstance()
+ * reads this number. The call searches the ports of one host, which can be this host or a remote host.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host that is searched.
@@ -743,7 +746,7 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 
 /**
- * Finds the port of this host to which the driver of an adapter has given a number, like RM_mplGetAdapterWwn().
+ * Finds a port of this host by the number that the driver of its adapter has given to it, like RM_mplGetAdapterWwn().
  *
  * @param unused Has no effect.
  * @param instance The number of the port, from 0 on, as LRM_mplGetAdapterDriverDeviceInstance() reads it.

@@ -122,11 +122,11 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
  * @param wwnn The new WWNN. It must differ from `wwpn`.
  * @param kind WWN_CHANGE_NON_VOLATILE stores the names in the flash memory of the adapter, and removes its volatile
- *        names. WWN_CHANGE_VOLATILE sets volatile names, which replace the stored ones until the adapter loses power.
- *        The flag WWN_UNCHECKED can be added, to omit the checks of the names.
+ *        names. WWN_CHANGE_VOLATILE sets volatile names, which replace those in the flash memory until the adapter
+ *        loses power. Add the flag WWN_UNCHECKED to omit the checks of the names.
  * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
- *        means that the new names are stored, but the port keeps its old volatile names. Repeat the change.
- * @return RM_STATUS_OK if the new names are stored;
+ *        means that the flash memory has the new names, but the volatile names remain. Repeat the same call.
+ * @return RM_STATUS_OK if the port will use the new names after the restart;
  *         RM_STATUS_ERROR_WWN_FORMAT or RM_STATUS_ERROR_WWN_NOT_VALID if a name has an invalid format, or both are the
  *         same;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
@@ -155,9 +155,11 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  *        of the adapter again. The flag WWN_UNCHECKED can be added, to omit the check whether another port has the
  *        WWPN.
  * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
- *        means that the port keeps its volatile names. Repeat the call.
- * @return RM_STATUS_OK if the restored names are stored;
- *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names;
+ *        means that the volatile names could not be removed. In spite of the name of this value, the port will then use
+ *        them after the reboot, too. Repeat the same call.
+ * @return RM_STATUS_OK if the port will use the restored names after the restart;
+ *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names. Use
+ *         WWN_RESTORE_FACTORY instead;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
  *         RM_STATUS_ERROR_LIBKDL if a firmware update of the adapter is incomplete. Download the whole firmware first;
  *         or a common failure (see RmNames.h).

@@ -76,7 +76,8 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target that you have passed. But if no
  *         port of this host has an NVMe connection, the result is RM_STATUS_OK with an empty list;
- *         RM_STATUS_ERROR if `list` is null, or if the operating system does not describe its NVMe connections;
+ *         RM_STATUS_ERROR if `list` is null, or if the call cannot read the NVMe connections from the directory /sys of
+ *         the operating system;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target,

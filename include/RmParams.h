@@ -193,15 +193,15 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
  * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
  *   explains them. Without it, do not change them.
- * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose. Not every adapter has this parameter.
+ * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 lets the port choose. So does 1, with a difference that is not
+ *   documented. Not every adapter has this parameter.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the parameters. Set the records to zero before the call. For a port of this host, use a value
- *        only if the `status` of its record is RM_STATUS_OK. A remote host does not send `status`: for its ports, you
- *        cannot find out whether a value has really been read.
+ *        only if the `status` of its record is RM_STATUS_OK. A remote host does not report whether it has read a value.
  * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
  * @return RM_STATUS_OK if the list is complete, also if some or all values could not be read (see `status`);
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
@@ -219,11 +219,12 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  * @param port WWPN of the port.
  * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. After
  *        the call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the
- *        mode of congestion management, has other values here than RM_GetFwParams() reads:
- *        - 0: off.
- *        - 1: the adapter reacts to congestion.
- *        - 2, 3 and 4: the driver reacts, too. Its reaction is weakest with 2, and strongest with 4.
- *        - 5: congestion is only monitored.
+ *        mode of congestion management, has other values here than RM_GetFwParams() reads. The list shows both:
+ *        - 0: off. RM_GetFwParams() also reads 0.
+ *        - 1: the adapter reacts to congestion. RM_GetFwParams() reads 1, and 0 for CGN-DRV-RESPONSE.
+ *        - 2, 3 and 4: the driver reacts, too, least with 2 and most with 4. RM_GetFwParams() reads 1, and 1 for
+ *          CGN-DRV-RESPONSE. CGN-ACR is then 0, 1 or 2.
+ *        - 5: congestion is only monitored. RM_GetFwParams() reads 2.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the value is not allowed;
  *         RM_STATUS_ERROR_INVALID_ARG if no parameter has this name, or if the value of CGN-MODE, CGN-BS or CGN-BW is
@@ -353,7 +354,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
 
 /**
  * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
- * after the next reset of the adapter.
+ * after the next reset of the adapter: call RM_ResetHBA() for each of its ports.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the adapter.
@@ -408,8 +409,8 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  * @param data Receives the data. Set the record to zero before the call, because fields whose data cannot be read are
  *        unchanged. The flags `SerialIdValid`, `DiagnosticsValid` and `VendorValid` in `summary` say which data are
  *        valid.
- * @param size Before the call, the size of `data` in bytes, at least sizeof(RM_SFF_DATA). For a local port, it is 0
- *        after the call if no data have been read.
+ * @param size The size of `data` in bytes, at least sizeof(RM_SFF_DATA). Set it before each call, because the call can
+ *        change it.
  * @return RM_STATUS_OK if data have been read;
  *         RM_STATUS_ERROR_TRUNKING_ENABLED if the port is a trunk. Use RM_GetTrunkedSffData();
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceiver;

@@ -30,10 +30,9 @@
  *         RM_DownloadFirmwareA());
  *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
- *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the remote port
- *         did not come back into service;
- *         or a common failure (see RmHost.h). If a remote host does not reply, the port may have been reset all the
- *         same.
+ *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the reset,
+ *         and the port has not come back into service. Wait a minute. If the link is still down, reset the port again;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 
@@ -64,8 +63,8 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it.
  *         Call RM_SetBootBiosState() with the state 0 first (see RmServices.h);
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
- *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port does not
- *         have the new setting;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
+ *         change, and the port does not have the new setting. Try again;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
@@ -113,7 +112,7 @@ RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
  * @return RM_STATUS_OK if both numbers have been read;
  *         RM_STATUS_ERROR if the port belongs to this host, or if the remote host does not reply;
  *         RM_STATUS_ERROR_INVALID_ARG if `first` or `second` is null;
- *         or the status code with which the agent refuses the request.
+ *         or a common failure (see RmHost.h) if the remote host refuses the request.
  */
 RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
 

@@ -86,7 +86,9 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
  *
  * After the first registration for PORT_EVENT_LINK, the library uses the signal SIGUSR1. The program must not use it.
  *
- * @param port WWPN of the port, or for a NIC port its MAC address, followed by two zeros.
+ * @param callback The function that receives the events. The library calls it on a thread of its own, and
+ *        PortEventCallback says what it may do there.
+ * @param port WWPN of the port, or for a NIC port its MAC address, followed by two zero bytes.
  * @param type Points to the type of event: PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param handle Receives a handle for RM_UnRegisterForAdapterPortEvents().
  * @return RM_STATUS_OK if the callback has been registered;
@@ -95,7 +97,8 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
  *         RM_STATUS_ERROR_INVALID_ARG if `type` or `handle` is null;
  *         PORT_EVENT_REGISTERED_ALREADY if a callback is already registered for this port and type;
  *         PORT_EVENT_INVALID if `callback` is null, or if the type is unknown;
- *         PORT_EVENT_NO_LINK_MONITOR if the library cannot observe the links of NIC ports;
+ *         PORT_EVENT_NO_LINK_MONITOR if the system has no socket or no thread with which the library can observe the
+ *         links of NIC ports. Try again later;
  *         PORT_EVENT_REFUSED_BY_DRIVER if the driver refuses the registration.
  */
 RM_API RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,

@@ -227,14 +227,14 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * functions. The change takes effect after the next restart of the host.
  *
  * The channel mode says how the adapter splits its ports into several functions (channels). A profile is a preset that
- * says how many functions of each protocol the adapter has.
+ * says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. You
  *        can change several settings in one call. The adapter receives the profile first, and the protocols last. So
- *        the protocols in `config` replace those of a new profile. If you want to keep the protocols of the profile,
- *        select it with RM_SetPortProtocols() instead.
+ *        the protocols in `config` replace those of a new profile. To use a profile with its own protocols, select the
+ *        profile with RM_SetPortProtocols() instead, and pass null as `mix`.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
@@ -252,8 +252,8 @@ RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * Restores the factory settings of an adapter of a remote host: the number of its PCI functions, their protocols, the
  * profile and the channel mode. The change takes effect after the next restart of the host.
  *
- * A profile is a preset that says how many functions of each protocol the adapter has. The channel mode says how the
- * adapter splits its ports into several functions.
+ * A profile is a preset that says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
+ * The channel mode says how the adapter splits its ports into several functions.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
@@ -287,8 +287,8 @@ RM_API RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count);
 RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
 /**
- * Lists the profiles that an adapter of a remote host offers. A profile is a preset that says how many functions of
- * each protocol the adapter has.
+ * Lists the profiles that an adapter of a remote host offers. A profile is a preset that says how many PCI functions
+ * the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
@@ -305,16 +305,16 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
 
 /**
  * Selects a profile for an adapter of a remote host, by its ID or by the protocols that are needed. A profile is a
- * preset that says how many functions of each protocol the adapter has. The change takes effect after the next restart
- * of the host.
+ * preset that says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE). The change
+ * takes effect after the next restart of the host.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has the
- *        same numbers of iSCSI functions and FCoE functions as `mix`, and enough NIC functions. Null selects the
- *        profile `profileId`.
+ * @param mix The protocols that you need, one for each PCI function of each port. The adapter uses the first profile
+ *        that has the same number of iSCSI functions, the same number of FCoE functions, and enough NIC functions.
+ *        These numbers are totals for the whole adapter. Null selects the profile `profileId`.
  * @param profileId The ID of a profile from RM_ListProfiles(). It is ignored if `mix` is not null.
  * @return RM_STATUS_OK if the profile has been selected;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if no profile fits `mix`;

@@ -79,7 +79,8 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return so many.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
+ *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its data;
@@ -142,7 +143,8 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `size` or `senseSize` is below its minimum;
  *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
- *         RM_STATUS_ERROR if the target of a local port has more than 2047 LUNs;
+ *         RM_STATUS_ERROR for a local port if the target has more than 2047 LUNs. A larger buffer does not help.
+ *         RM_GetFcpTargetMapping() lists the LUNs that the operating system has found;
  *         another status code if the command has failed for another reason;
  *         or a common failure (see RmHost.h).
  */
@@ -166,7 +168,8 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return so many.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
+ *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its data;

@@ -121,7 +121,7 @@ typedef struct RM_TestRecord {
  * @param host Address of the remote host (see RmHost.h).
  * @param passed Has no effect.
  * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
- *        other fields to 0. The comment of RM_TestRecord describes other data. The call adds 1 to `sequence`.
+ *        other fields to 0. To send another pattern of bytes, see RM_TestRecord. The call adds 1 to `sequence`.
  * @param first Has no effect. The same holds for `second` and `third`.
  * @return RM_STATUS_OK if the agent has replied;
  *         RM_STATUS_ERROR_INVALID_ARG if `record` is null, or if its length is negative;
@@ -160,8 +160,9 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
- * @param parameter Name of the boot method, for example "PXE", at most 15 characters. To disable booting, you can pass
- *        null. To enable it, always pass a name: without a name, the method depends on the remote host.
+ * @param parameter Name of the boot method, for example "PXE" or "iBFT", at most 15 characters. The documentation of
+ *        the adapter says which names it accepts. To disable booting, you can pass null. To enable it, always pass a
+ *        name: without a name, the method depends on the remote host.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_NIC_FUNCTION if the port cannot boot from the network;
@@ -250,7 +251,8 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
  *        the other parameters.
  * @param kind What is printed: 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
- * @param id For kind 1 the address in the memory, for kind 2 the number of the region. It has no effect for kind 3.
+ * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a region, from 0 to 32.
+ *        Technical support says which address or region is needed. It has no effect for kind 3.
  * @param count Number of 32-bit words to print, at most 256. It has no effect for kind 3.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
@@ -326,7 +328,8 @@ RM_API RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, 
  * Runs an action of the management service for converged adapters. Not supported: always returns a failure.
  *
  * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because this platform does not have the service;
- *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", or if a parameter is null.
+ *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", if `path` or `lastStatus` is null, or if
+ *         `parameters` is null although `count` is more than 0.
  */
 RM_API RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters,
                                          int32_t* lastStatus);

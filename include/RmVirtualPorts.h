@@ -100,8 +100,8 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
 /**
  * Creates a virtual port like RM_VPCreate(), but generates its WWPN and its WWNN.
  *
- * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores the next number. The
- * call skips names that the fabric already has.
+ * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores which number the
+ * next virtual port gets. RM_VPDelete() does not release a number. The call skips names that the fabric already has.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -114,7 +114,8 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  *         has not yet reported the result: read the state again later, with RM_VPGetAttributes();
  *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but has not logged in. Delete it with RM_VPDelete()
  *         if you do not need it. For a remote host, only RM_VPList() shows its names;
- *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used. Pass "***RESET***" as `name` to begin
+ *         with 1 again, and then repeat the call;
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or
  *         store the next number. Then there is no new virtual port;
  *         or another failure of RM_VPCreate().
@@ -133,7 +134,8 @@ RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attribu
  * @param wwpn Receives the next WWPN.
  * @param wwnn Receives the next WWNN.
  * @return RM_STATUS_OK if the names have been read;
- *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used. To begin with 1 again, call
+ *         RM_VPAutoGenCreate() with the `name` "***RESET***";
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION if the adapter could not read the next number;
  *         RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter had no number yet, and could not store the first one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports;

@@ -215,8 +215,8 @@ RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
  * Starts to write the firmware or the driver parameters to the ports of a batch job, and returns at once.
  *
  * The callback that BOE_RegisterCallBack() has set for the job receives the result of each port, and BOE_CB_JOB_DONE at
- * the end. The first run of a firmware job also copies the file, unless BOE_PreExecuteBatchJob() has done so. The job
- * can run again after its end.
+ * the end. The first run of a firmware job also copies the firmware file to the remote hosts, unless
+ * BOE_PreExecuteBatchJob() has done so. The job can run again after its end.
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has started;
@@ -255,9 +255,11 @@ RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
  * Cancels a batch job, which writes firmware or driver parameters to many ports. The job cannot run again. It still
  * exists until BOE_CloseBatchJob() is called.
  *
- * The job still finishes the ports that it has begun to write to. The call waits for this, which can take minutes. Only
- * a call from a callback does not wait. In both cases, the callback receives neither the results of these ports nor
- * BOE_CB_JOB_DONE.
+ * The job still finishes the ports that it has begun to write to. The call waits for this, which can take minutes. But
+ * if the callback of any job makes the call, it returns at once. To wait for the ports then, call BOE_CloseBatchJob()
+ * on another thread.
+ *
+ * The callback of the cancelled job receives neither the results of these ports nor BOE_CB_JOB_DONE.
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has been cancelled;

@@ -82,7 +82,7 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 
 /* ---- Start and end ---- */
 
-#define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as interval: no out-of-band discovery */
+#define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as oobInterval of HBADisc_StartupEx(): no out-of-band discovery */
 
 /**
  * Starts discovery, which searches for the adapter ports of this host and of remote hosts.
@@ -93,8 +93,8 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
  *   started.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request. 1 to 4 count as 90. The cycles for remote hosts run every 90 seconds. libdaruzirurazed
- *        ignores this value, because the daemon has its own intervals.
+ *        run only on request. 1 to 4 are too short, and mean the default, which is 90. The cycles for remote hosts run
+ *        every 90 seconds. libdaruzirurazed ignores this value, because the daemon has its own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -109,7 +109,7 @@ RM_API int HBADisc_Startup(uint32_t interval);
  * - libdaruzirurazed gets the ports from the discovery daemon. It ignores all parameters.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request. 1 to 4 count as 90.
+ *        run only on request. 1 to 4 are too short, and mean the default, which is 90.
  * @param oobInterval Seconds between two cycles that read the ports of remote hosts. The values 0 to 4 have the same
  *        meaning as for `interval`. DISC_NO_OUT_OF_BAND means that discovery does not read remote hosts.
  * @param localOnly 0 to read remote hosts as `oobInterval` says. With any other value, discovery does not read remote
@@ -133,8 +133,9 @@ RM_API void HBADisc_Terminate(void);
 /* ---- Cycles ---- */
 
 /**
- * Requests that discovery reads the ports of this host and of all remote hosts now. The call does not wait for the end
- * of these two cycles. When both have ended, the callback receives DISC_REASON_FORCED.
+ * Starts two discovery cycles: one reads the ports of this host, the other reads the ports of all remote hosts. The
+ * call does not wait for their end. When both cycles have ended, the callback of HBADisc_RegisterCallBack() receives
+ * DISC_REASON_FORCED.
  *
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
  * (see HBADisc_PauseDiscovery()).
@@ -154,7 +155,8 @@ RM_API int HBADisc_StartDiscoveryCycle(void);
  * - libportscan, which searches for ports itself, stops the running cycles, waits for their end, and begins no other
  *   cycles.
  * - libdaruzirurazed, which uses the discovery daemon, only stops reporting changes to the callback. The daemon
- *   continues its work. HBADisc_DirectedDiscoveryUpdate() also ends this pause.
+ *   continues its work. The callback does not receive the missed changes later, so read the ports again after the
+ *   pause. HBADisc_DirectedDiscoveryUpdate() also ends this pause.
  */
 RM_API void HBADisc_PauseDiscovery(void);
 
@@ -178,22 +180,24 @@ RM_API int HBADisc_InDiscoveryCycle(void);
 /**
  * Changes the time between two cycles that read the ports of this host (in-band cycles). After a change, the next cycle
  * begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all programs that
- * use the daemon, and is kept when the daemon restarts.
+ * use the daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the
+ * call does not report this.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request (see
- *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4: the time does not change then, and the daemon uses 90
- *        seconds after its next start.
+ *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4: discovery ignores such a value, but the daemon stores it,
+ *        and replaces it by 90 when it starts the next time.
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
  * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles). After a change, the
- * next cycle begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all
- * programs that use the daemon, and is kept when the daemon restarts.
+ * next cycle begins at once, unless the former time was 0 (see `seconds`). If the library uses the discovery daemon
+ * (libdaruzirurazed), the change concerns all programs that use the daemon, and is kept when the daemon restarts. If
+ * the daemon does not reply, the time does not change, and the call does not report this.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request. To let them run regularly
- *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4: the time
- *        does not change then, and the daemon uses 90 seconds after its next start.
+ *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4: discovery
+ *        ignores such a value, but the daemon stores it, and replaces it by 90 when it starts the next time.
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -202,7 +206,7 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
 
 /**
  * Requests that discovery reads one port again, without waiting for the next cycle. The call returns at once. When the
- * port has been read, the callback receives DISC_REASON_DIRECTED.
+ * port has been read, the callback of HBADisc_RegisterCallBack() receives DISC_REASON_DIRECTED.
  *
  * @param port WWPN of a port that discovery has already found.
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
@@ -476,7 +480,7 @@ RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
 
 /* The result of adding a host. */
 enum OobHostResult {
-    OOB_HOST_ADDED = 0, /* the host is in the host list now; the next cycle finds its ports */
+    OOB_HOST_ADDED = 0, /* the host is in the host list now; the next out-of-band cycle finds its ports */
     /* The remote host does not reply, or reports no port or no name. Or the discovery daemon on this host does not
      * reply. */
     OOB_HOST_NO_ANSWER = 2,
@@ -486,15 +490,16 @@ enum OobHostResult {
     OOB_HOST_LOCAL = -4        /* the address belongs to this host */
 };
 
-/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. This is optional, and adds no host. From then on,
- * discovery closes its connection to a host after each request, and keeps none open for later requests. After the last
- * host, call HBADisc_StartDiscoveryCycle(), so that discovery keeps connections open again. */
+/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. This is optional: it adds no host, and only saves
+ * network connections. Normally, discovery keeps up to 16 unused connections to remote hosts open for later requests.
+ * From now on, it closes each connection after its request. After the last host, call HBADisc_StartDiscoveryCycle(), so
+ * that discovery keeps connections open again. */
 #define OOB_HOST_BATCH "01010101"
 
 /**
  * Adds a remote host to the host list, so that discovery also reads its ports. The call first reads the ports of the
- * host from its management agent, which can take a minute or more if the agent does not reply. The next cycle that
- * reads remote hosts then finds these ports.
+ * host from its management agent, which can take a minute or more if the agent does not reply. Discovery finds these
+ * ports when it next reads the remote hosts.
  *
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
@@ -507,8 +512,8 @@ enum OobHostResult {
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if the address belongs to this host;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written;
- *         1 from libportscan, the library that works without the daemon, if discovery is not running, or runs without
- *         remote hosts (see HBADisc_StartupEx()).
+ *         1, a value without a name, from libportscan, the library that works without the daemon, if discovery is not
+ *         running, or runs without remote hosts (see HBADisc_StartupEx()).
  */
 RM_API int HBADisc_AddOOBHostA(char* host);
 
@@ -516,8 +521,8 @@ RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 
 /**
- * Removes a remote host from the host list, so that discovery does not read its ports any more. The next cycle that
- * reads remote hosts removes these ports from the discovered ports.
+ * Removes a remote host from the host list, so that discovery does not read its ports any more. When discovery next
+ * reads the remote hosts, it removes these ports from the discovered ports.
  *
  * @param host IP address, as HBADisc_GetOOBHostList() reports it, not a host name.
  * @return 1 if the host has been removed;

@@ -116,9 +116,11 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * Starts to report the discovered adapter ports to a callback. The callback receives each known port as HBALIST_ADDED,
  * and from then on each change of a port.
  *
- * The call may return before the callback has received all ports. If the discovery daemon cannot be started, the
- * callback receives nothing: then call the function again later. A further call replaces the callback by a new one,
- * which also receives all ports.
+ * The call may return before the callback has received all ports. To find out when this is done, call
+ * HBAList_DoDiscoveryNow(), and wait until the callback receives HBALIST_ON_DEMAND_CYCLE_DONE.
+ *
+ * If the discovery daemon cannot be started, the callback receives nothing: then call the function again later. A
+ * further call replaces the callback by a new one, which also receives all ports.
  *
  * A process that calls daemon() or fork() should call this function afterwards. In a forked child, the callback of the
  * parent is not called.
@@ -132,24 +134,40 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
 /**
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but the record of each port
- * also contains its virtual ports. The call takes at least 2 seconds.
+ * also contains its virtual ports.
+ *
+ * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
+ * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
+ * the callback receives nothing.
  */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but also reports iSCSI and NIC
- * ports. The record of each port also contains its virtual ports and iSCSI names. The call takes at least 2 seconds.
+ * ports. The record of each port also contains its virtual ports and iSCSI names.
+ *
+ * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
+ * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
+ * the callback receives nothing.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but reports all ports: also
  * iSCSI and NIC ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains
- * its virtual ports and iSCSI names. The call takes at least 2 seconds.
+ * its virtual ports and iSCSI names.
+ *
+ * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
+ * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
+ * the callback receives nothing.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but reports all ports: also
  * iSCSI and NIC ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains
- * its virtual ports, its iSCSI names and the addresses of its virtual functions. The call takes at least 2 seconds.
+ * its virtual ports, its iSCSI names and the addresses of its virtual functions.
+ *
+ * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
+ * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
+ * the callback receives nothing.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
@@ -265,7 +283,8 @@ RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 /* The times between two discovery cycles, in seconds. The first three fields concern in-band cycles, which read the
  * ports of this host. The others have the same meaning for out-of-band cycles, which read the ports of remote hosts. */
 typedef struct hbalist_disco_interval_info {
-    uint32_t interval;        /* the time between two cycles; but defaultInterval if they run only on request */
+    /* The time between two cycles. If cycles run only on request, this field contains defaultInterval, and not 0. */
+    uint32_t interval;
     uint32_t defaultInterval; /* the time that is used if the settings contain no valid value */
     uint32_t minInterval;     /* the shortest time that can be set, except 0 */
     uint32_t oobInterval;
@@ -311,11 +330,12 @@ RM_API int HBAList_AddOOBHostW(wchar_t* host, uint32_t startCycle);
 RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
 
 /**
- * Announces that many calls of HBAList_AddOOBHostA() follow. This is optional, and adds no host itself.
+ * Prepares discovery for many calls of HBAList_AddOOBHostA(). This is optional: it adds no host, and only saves network
+ * connections.
  *
- * After this call, discovery closes its connection to a host after each request, and keeps none open for later
- * requests. When you have added the last host, call HBAList_DoDiscoveryNow(), so that discovery keeps connections open
- * again.
+ * Normally, discovery keeps up to 16 unused connections to remote hosts open for later requests. After this call, it
+ * closes each connection after its request. When you have added the last host, call HBAList_DoDiscoveryNow(), so that
+ * discovery keeps connections open again.
  *
  * @return 0 if the call was successful;
  *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon does not
@@ -344,9 +364,10 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
  * Removes hosts from the list of CIM hosts (see RmCim.h). This list is the file tvxhbacimhosts.so in the installation
  * directory. Despite its name, it is a text file.
  *
- * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
- * discovery cycle. At the end of this cycle, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports
- * that discovery does not find then. The call takes at least 2 seconds.
+ * Discovery does not report the ports of CIM hosts, so the callback of HBAList_EnumHbas() receives no event for them.
+ * But the call also requests a discovery cycle. If this cycle does not find a port of another host any more, the
+ * callback receives HBALIST_REMOVED for this port at once, and not after the expiration time (see
+ * HBAList_SetUndiscoveredHbaExpirationTime()). The call takes at least 2 seconds.
  *
  * @param hosts The hosts. Only the `address` of each record is used. It must be written as in the file. Null pointers
  *        are skipped.
