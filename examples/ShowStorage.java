@@ -47,7 +47,7 @@ public class ShowStorage {
         try {
             ArrayList<PortInfo> ports = new ArrayList<>();
             api.JniGetLocalAdapters(ports); // the status is ignored: it only concerns the last port
-            printLocalPorts(ports);
+            showPorts(ports);
             if (!ports.isEmpty())
                 showLuns(ports.get(0).value("portWWN"));
             for (String host : hosts)
@@ -58,7 +58,7 @@ public class ShowStorage {
         }
     }
 
-    private static void printLocalPorts(ArrayList<PortInfo> ports)
+    private static void showPorts(ArrayList<PortInfo> ports)
     {
         String row = "%-23s  %-8s  %-11s  %s%n";
         System.out.printf(row, "Port", "Model", "Firmware", "Link");

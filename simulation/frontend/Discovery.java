@@ -59,7 +59,7 @@ class PortInfo extends StandIn {
 
     public String getHbaAlias() { return load("getHbaAlias"); }
     public IPInfo getIPInfo() { return load("getIPInfo"); }
-    public String getWwpnString() { return loadOrDefault("getWwpnString", () -> Address.getTextView(value("portWWN"))); }
+    public String getWwpnString() { return loadOrDefault("getWwpnString", () -> Address.textOf(value("portWWN"))); }
 }
 
 class ScsiTargetInfo extends StandIn {

@@ -17,7 +17,7 @@ import java.util.TreeMap;
  */
 final class Members {
     private static final ClassValue<Members> OF_CLASS = new ClassValue<>() {
-        @Override protected Members computeArgument(Class<?> type)
+        @Override protected Members computeValue(Class<?> type)
         {
             return new Members(type);
         }

@@ -105,11 +105,11 @@ class TargetMapping extends StandIn {
     public boolean isNodeExist() { return load("isNodeExist"); }
     public String getNodeWwnString()
     {
-        return loadOrDefault("getNodeWwnString", () -> Address.getTextView(value("nodeWwn")));
+        return loadOrDefault("getNodeWwnString", () -> Address.textOf(value("nodeWwn")));
     }
     public String getPortWwnString()
     {
-        return loadOrDefault("getPortWwnString", () -> Address.getTextView(value("portWwn")));
+        return loadOrDefault("getPortWwnString", () -> Address.textOf(value("portWwn")));
     }
     public int getConfigOpBindType() { return loadOrDefault("getConfigOpBindType", () -> value("bindType")); }
 

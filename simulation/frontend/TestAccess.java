@@ -97,15 +97,15 @@ final class TestAccess {
 
     static Object areEqual(Object[] both) { return Conversions.areEqual(both[0], both[1]); }
     static Object describe(Object[] value) { return Conversions.describe(value[0]); }
-    static Object asLong(Object[] value) { return Conversions.convert(long.class, throwIfNull(value[0])); }
-    static Object asDouble(Object[] value) { return Conversions.convert(double.class, throwIfNull(value[0])); }
-    static Object asBytes(Object[] value) { return Conversions.convert(byte[].class, throwIfNull(value[0])); }
+    static Object asLong(Object[] value) { return Conversions.convert(long.class, requireNotNull(value[0])); }
+    static Object asDouble(Object[] value) { return Conversions.convert(double.class, requireNotNull(value[0])); }
+    static Object asBytes(Object[] value) { return Conversions.convert(byte[].class, requireNotNull(value[0])); }
 
     static Object asText(Object[] value)
     {
         if (value[0] instanceof byte[] bytes)
             return new String(bytes, StandardCharsets.UTF_8);
-        return throwIfNull(value[0]).toString();
+        return requireNotNull(value[0]).toString();
     }
 
     private static List<Object> declarationOf(Method method)
@@ -117,7 +117,7 @@ final class TestAccess {
     }
 
     private static Object[] withoutFirst(Object[] all, int count) { return Arrays.copyOfRange(all, count, all.length); }
-    private static StandIn firstObject(Object[] all) { return (StandIn) throwIfNull(all[0]); }
+    private static StandIn firstObject(Object[] all) { return (StandIn) requireNotNull(all[0]); }
 
     private static List<?> elements(Object value)
     {
@@ -127,7 +127,7 @@ final class TestAccess {
         return elements;
     }
 
-    private static Object throwIfNull(Object value)
+    private static Object requireNotNull(Object value)
     {
         if (value == null)
             throw new IllegalArgumentException("the value is null");

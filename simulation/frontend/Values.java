@@ -14,7 +14,7 @@ abstract class Address extends StandIn {
         return this;
     }
 
-    static String getTextView(Address address) { return address == null ? "" : address.toString(); }
+    static String textOf(Address address) { return address == null ? "" : address.toString(); }
 
     @Override public String toString() { return HexFormat.ofDelimiter(":").withUpperCase().formatHex(bytes()); }
 }
