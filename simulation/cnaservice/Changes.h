@@ -90,7 +90,7 @@ void disableVlan(Node& tcpIp);
 // a host in the ARP table.
 bool isReachable(const Node& tcpIp, const std::string& address);
 StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac);
-StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway);
+StatusCode addIpRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway);
 Node* findIsnsServer(const Node& isns, const Portal& server);
 StatusCode addIsnsServer(Node& isns, const Portal& server);
 StatusCode discoverIsnsServers(Node& isns);  // adds the name server that the DHCP server has reported
@@ -165,7 +165,7 @@ void restoreFactoryProfile(Node& controller);
 void updateRebootRequired(Node& controller);
 
 // Selects a link configuration, or the default one if `id` is empty.
-StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id);
+StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> id);
 StatusCode setPersonality(Node& controller, const std::string& name);
 
 }  // namespace service

@@ -272,7 +272,7 @@ void restoreFactoryProfile(Node& controller)
 
 // ---- Link configurations and personalities
 
-StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id)
+StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> id)
 {
     constexpr uint32_t NO_CONFIG = 0;  // clients ignore link configurations with this id
     Node& configs = controller.at("LinkReconfiguration");

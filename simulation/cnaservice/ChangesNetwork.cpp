@@ -104,7 +104,7 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
     return DONE;
 }
 
-StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway)
+StatusCode addIpRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway)
 {
     Node& table = tcpIp.at("RouteTable");
     if (normalizeIpAddress(destination).empty() || normalizeIpAddress(mask).empty() ||

@@ -113,14 +113,15 @@ const Setting ffvName("Bandcore", "FFVName");
 
 const Action selectLinkConfig(LINKS, "SetLinkConfigID", {"Id"},
                               [](Node& configs, const Arguments& arguments) -> CallResult {
-                                  return setLinkConfig(getController(configs), parseNumberOrThrow(arguments[0]));
+                                  return selectLinkConfigOrDefault(getController(configs),
+                                                                   parseNumberOrThrow(arguments[0]));
                               });
 
 // Clients also pass an id to this action, like to the action above. The adapter ignores the id, and selects the link
 // configuration with which it was delivered.
 const Action selectFactoryLinkConfig(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
                                      [](Node& configs, const Arguments&) -> CallResult {
-                                         return setLinkConfig(getController(configs), std::nullopt);
+                                         return selectLinkConfigOrDefault(getController(configs), std::nullopt);
                                      });
 
 const Action setPersonalityAction("Personality", "SetPersonality", {"Name"},

@@ -106,7 +106,7 @@ const Action deleteArpEntry("ARPTable", "DeleteARPTableEntry", {"Instance"}, del
 
 const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
                             [](Node& table, const Arguments& arguments) -> CallResult {
-                                return addRoute(table.ancestor(TCP_IP), *arguments[0], *arguments[1], *arguments[2]);
+                                return addIpRoute(table.ancestor(TCP_IP), *arguments[0], *arguments[1], *arguments[2]);
                             });
 const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteArpOrRouteEntry);
 

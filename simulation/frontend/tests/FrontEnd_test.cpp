@@ -123,18 +123,18 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 {
     // The native method first looks up the class Wwn. It cannot find a hidden class.
-    hideFromNextNative("Wwn");
+    hideNameFromNextNativeMethod("Wwn");
     EXPECT_EQ(callReadLastByte(), CLASS_NOT_FOUND);
 
     // The class is visible again. But now the native method cannot find a method of this class.
-    hideFromNextNative("Wwn.getWwnByte");
+    hideNameFromNextNativeMethod("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
-    EXPECT_FALSE(getJavaLookUpsOfLastNative().back().found);
+    EXPECT_FALSE(getJavaLookUpsOfLastNativeMethod().back().found);
 
     // Now everything is visible again. So the native method finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
-    ASSERT_EQ(getJavaLookUpsOfLastNative().size(), 3u);
-    EXPECT_EQ(getJavaLookUpsOfLastNative()[2].name, "GenericInt.setValue(I)V");
+    ASSERT_EQ(getJavaLookUpsOfLastNativeMethod().size(), 3u);
+    EXPECT_EQ(getJavaLookUpsOfLastNativeMethod()[2].name, "GenericInt.setValue(I)V");
 }
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
