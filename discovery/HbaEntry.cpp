@@ -278,49 +278,50 @@ bool CHbaEntry::CopyTargetsAndVPortsFrom(const CHbaEntry& copy)
 // Replaces `value` by `newer`, unless the caller has found that both are the same. Returns true if the value has
 // changed.
 template <typename T>
-static bool updateValue(T& value, const T& newer, bool isSame)
+static bool replaceIfDifferent(T& value, const T& newer, bool isSame)
 {
     if (!isSame)
         value = newer;
     return !isSame;
 }
 
-// Like updateValue() with three parameters, for types that can be compared with ==.
+// Like replaceIfDifferent() with three parameters, for types that can be compared with ==.
 template <typename T>
-static bool updateValue(T& value, const T& newer)
+static bool replaceIfDifferent(T& value, const T& newer)
 {
-    return updateValue(value, newer, value == newer);
+    return replaceIfDifferent(value, newer, value == newer);
 }
 
 bool CDiscISCSINames::Merge(const CDiscISCSINames& newer)
 {
     if (!newer.m_initiatorName || !newer.m_alias)
         return false;  // incomplete names do not replace the old ones
-    const bool renamed = updateValue(m_initiatorName, newer.m_initiatorName);
-    return updateValue(m_alias, newer.m_alias) || renamed;
+    const bool renamed = replaceIfDifferent(m_initiatorName, newer.m_initiatorName);
+    return replaceIfDifferent(m_alias, newer.m_alias) || renamed;
 }
 
 bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
 {
-    bool changed = updateValue(m_linkStatus, newer.m_linkStatus);
+    bool changed = replaceIfDifferent(m_linkStatus, newer.m_linkStatus);
     if (changed && m_linkStatus == LINK_STATUS_OVERHEATED)
         return true;  // an overheated adapter has stopped, so keep the data that it reported before
 
-    changed |= updateValue(m_info, newer.m_info, haveSameBytes(m_info, newer.m_info));
+    changed |= replaceIfDifferent(m_info, newer.m_info, haveSameBytes(m_info, newer.m_info));
     // If a cycle has found the port in band, `newer` has no proxy address. Then keep the old one.
     if (newer.m_proxyAddress != HBA_NAME{})
-        changed |= updateValue(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
-    changed |= updateValue(m_proxyIp, newer.m_proxyIp, areSameIpAddress(m_proxyIp, newer.m_proxyIp));
+        changed |=
+            replaceIfDifferent(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
+    changed |= replaceIfDifferent(m_proxyIp, newer.m_proxyIp, areSameIpAddress(m_proxyIp, newer.m_proxyIp));
     // A port that can also be managed in band remains so, even if `newer` was found through the proxy host. Only a
     // cycle that no longer finds the port in band sets m_proxyOnly again (see SetProxyOnlyAccess()).
     if (!newer.m_proxyOnly)
-        changed |= updateValue(m_proxyOnly, false);
+        changed |= replaceIfDifferent(m_proxyOnly, false);
     if (m_specialFeatures & FUNCTION_ISCSI)
         changed |= m_iscsiNames.Merge(newer.m_iscsiNames);
-    changed |= updateValue(m_targets, newer.m_targets);
-    changed |= updateValue(m_vports, newer.m_vports);
-    changed |= updateValue(m_targetBindType, newer.m_targetBindType);
-    changed |= updateValue(m_virtualFunctions, newer.m_virtualFunctions);
+    changed |= replaceIfDifferent(m_targets, newer.m_targets);
+    changed |= replaceIfDifferent(m_vports, newer.m_vports);
+    changed |= replaceIfDifferent(m_targetBindType, newer.m_targetBindType);
+    changed |= replaceIfDifferent(m_virtualFunctions, newer.m_virtualFunctions);
     m_unreadItems = newer.m_unreadItems;
     // The next lite cycles must read the missing data again.
     if (m_unreadItems)

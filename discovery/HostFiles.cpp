@@ -98,17 +98,17 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 
 // ---- Files
 
-const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
-const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
+const HostListFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
+const HostListFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
 
-static std::string getHostListFilePath(const HostsFileKind& kind)
+static std::string getHostListFilePath(const HostListFileKind& kind)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
     return std::string(directory) + kind.name;
 }
 
-std::optional<Lines> ReadHostListFile(const HostsFileKind& kind)
+std::optional<Lines> ReadHostListFile(const HostListFileKind& kind)
 {
     const std::string path = getHostListFilePath(kind);
     Lines lines;
@@ -149,13 +149,13 @@ private:
 
 }  // namespace
 
-std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
+std::optional<Lines> ReadHostsFileUnderLock(const HostListFileKind& kind)
 {
     const GlobalLock lock(kind.lock);  // even if this fails, the file can be read
     return ReadHostListFile(kind);
 }
 
-bool EditHostListFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
+bool EditHostListFile(const HostListFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
     constexpr unsigned NEW_FILE_PERMISSIONS = 0644;
     const GlobalLock lock(kind.lock);

@@ -60,18 +60,18 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 // overwrite a part of the file while they hold its lock. If an incomplete file would lead to a wrong result, read the
 // file under its lock.
 
-struct HostsFileKind {
+struct HostListFileKind {
     const char *name, *lock;  // the names of the file and of its global lock
 };
-extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
+extern const HostListFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
 // Returns the lines of the file, or nothing if it cannot be read.
-std::optional<Lines> ReadHostListFile(const HostsFileKind& kind);
+std::optional<Lines> ReadHostListFile(const HostListFileKind& kind);
 // Like ReadHostListFile(), but waits until nobody is changing the file. If the lock is not available, it reads the file
 // without the lock.
-std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
+std::optional<Lines> ReadHostsFileUnderLock(const HostListFileKind& kind);
 
 // Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. It holds the lock of the
 // file during these steps, so that no other process can change the file. Returns false if the file has not been
 // changed.
-bool EditHostListFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);
+bool EditHostListFile(const HostListFileKind& kind, const std::function<bool(Lines& lines)>& edit);

@@ -265,7 +265,7 @@ void COOBHbaDiscover::ReportMainListChangeIfAny()
     m_owner->ReportChange();
 }
 
-static Lines readHostLines(const HostsFileKind& file, const char* missingFileMessage)
+static Lines readHostLines(const HostListFileKind& file, const char* missingFileMessage)
 {
     std::optional<Lines> lines = ReadHostsFileUnderLock(file);
     if (!lines)

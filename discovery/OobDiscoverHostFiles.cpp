@@ -199,7 +199,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 // ---- Removing hosts
 
 // Returns 1 if at least one line was removed, and 0 if no line was removed.
-static int removeLinesFromFile(const HostsFileKind& file,
+static int removeLinesFromFile(const HostListFileKind& file,
                                const std::function<bool(const std::string& line)>& mustRemove)
 {
     return EditHostListFile(file, [&](Lines& lines) { return std::erase_if(lines, mustRemove) > 0; });

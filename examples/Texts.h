@@ -9,7 +9,7 @@
 #include "hbadisc.h"
 
 // Returns a WWPN as text, for example "10:00:02:d0:f0:10:00:00".
-inline std::string nameText(HBA_NAME name)
+inline std::string formatWwn(HBA_NAME name)
 {
     std::string text;
     char byte[4];
@@ -35,7 +35,7 @@ inline std::string statusText(RM_STATUS status)
 }
 
 // Starts the management library. Returns false if it is not running. The program must call RM_ExitLib() in both cases.
-inline bool startLibrary(const char* program)
+inline bool startManagementLibrary(const char* program)
 {
     const RM_STATUS status = RM_InitLib();
     if (status == RM_STATUS_OK)

@@ -34,7 +34,7 @@ static void printEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
         return;
     const hba_discovery_info_V3& port = entry->discInfo;
     printf("%.*s %s  %s: link %s, %s\n", int(sizeof port.info.hostName), port.info.hostName,
-           nameText(port.info.wwpn).c_str(), eventText(type), linkText(port.linkStatus).c_str(),
+           formatWwn(port.info.wwpn).c_str(), eventText(type), linkText(port.linkStatus).c_str(),
            formatCount(port.targetCount, "target").c_str());
 }
 
@@ -50,7 +50,7 @@ int main()
     sigaddset(&endSignals, SIGTERM);
     sigprocmask(SIG_BLOCK, &endSignals, nullptr);
 
-    const bool isRunning = startLibrary("listchanges");
+    const bool isRunning = startManagementLibrary("listchanges");
     if (isRunning) {
         HBAList_EnumHbasV5(printEvent, nullptr);
         HBAList_DoDiscoveryNow();  // starts a cycle now, without waiting for the next scheduled cycle

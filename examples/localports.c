@@ -19,7 +19,7 @@ static void printTextAttribute(const void* block, uint32_t tag)
     printf("  %.*s", text ? length : 1, text ? text : "-");
 }
 
-static RM_STATUS showPort(HBA_NAME port)
+static RM_STATUS printPort(HBA_NAME port)
 {
     uint64_t block[1024] = {0}; /* zeros mean that there are no attributes */
     uint32_t size = sizeof block;
@@ -44,7 +44,7 @@ static RM_STATUS printLocalPorts(void)
     RM_STATUS status = LRM_GetAllNodeAddr(thisHost, list);
     const uint32_t count = status == RM_STATUS_OK ? list->count : 0;
     for (uint32_t i = 0; i < count; ++i) {
-        const RM_STATUS failed = showPort(list->ports[i]);
+        const RM_STATUS failed = printPort(list->ports[i]);
         if (failed)
             status = failed;
     }

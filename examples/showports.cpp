@@ -72,7 +72,7 @@ static bool printPort(HBA_NAME host, HBA_NAME port)
     const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;
     const bool isAdapterRead = isTooHot || adapter.status() == RM_STATUS_OK;
     const RM_STATUS failed = isAdapterRead ? link.status() : adapter.status();
-    const std::string name = nameText(port);
+    const std::string name = formatWwn(port);
     if (failed) {
         printf("%s  %s\n", name.c_str(), statusText(failed).c_str());
         return false;
@@ -115,7 +115,7 @@ static bool printPortsOfRemoteHost(const char* name)
 int main(int count, char** arguments)
 {
     constexpr HBA_NAME THIS_HOST = {};
-    const bool isRunning = startLibrary("showports");
+    const bool isRunning = startManagementLibrary("showports");
     bool isComplete = isRunning && printPortsOfHost(THIS_HOST);
     for (int i = 1; isRunning && i < count; ++i)
         isComplete &= printPortsOfRemoteHost(arguments[i]);

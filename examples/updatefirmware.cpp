@@ -32,7 +32,7 @@ static bool canMeanThatFileIsForOtherAdapters(RM_STATUS status)
 
 static void printLineForPort(const char* host, HBA_NAME port, const std::string& text)
 {
-    printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
+    printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : formatWwn(port).c_str(), text.c_str());
 }
 
 // Checks for each adapter of a host whether the firmware file fits this adapter. If so, adds the adapter to the job.
@@ -165,7 +165,7 @@ int main(int count, char** arguments)
         return 2;
     }
     setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
-    const bool isDone = startLibrary("updatefirmware") && update(arguments[1], arguments + 2);
+    const bool isDone = startManagementLibrary("updatefirmware") && update(arguments[1], arguments + 2);
     RM_ExitLib();
     return isDone ? 0 : 1;
 }

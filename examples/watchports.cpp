@@ -48,7 +48,7 @@ static Hosts readHostsFromDiscovery()
     for (int more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port)) {
         const std::string name(port.info.hostName, strnlen(port.info.hostName, sizeof port.info.hostName));
         Host& host = hosts[name.empty() ? "unknown" : name];  // a port in the fabric may not report its host
-        host.ports[nameText(port.info.wwpn)] = {linkText(port.linkStatus), port.targetCount};
+        host.ports[formatWwn(port.info.wwpn)] = {linkText(port.linkStatus), port.targetCount};
         if (port.hasProxyIp && !port.localPort)
             host.agent = port.proxyIp;
     }
@@ -183,7 +183,7 @@ int main(int, char** arguments)
     sem_init(&wakeUp, 0, 0);
     signal(SIGINT, requestEndOfProgram);
     signal(SIGTERM, requestEndOfProgram);
-    const bool isRunning = startLibrary("watchports");  // discovery needs the library to start the daemon
+    const bool isRunning = startManagementLibrary("watchports");  // discovery needs the library to start the daemon
     const bool isStarted = isRunning && startDiscovery(arguments + 1);
     if (isRunning && !isStarted)
         fprintf(stderr, "watchports: cannot start discovery\n");

@@ -83,8 +83,8 @@ int main(int count, char** arguments)
         fprintf(stderr, "usage: writereport csv|xml FILE [HOST...]\n");
         return 2;
     }
-    const bool isWritten =
-        startLibrary("writereport") && addHostsAndWriteSanReport(format == "xml", arguments[2], arguments + 3);
+    const bool isWritten = startManagementLibrary("writereport") &&
+                           addHostsAndWriteSanReport(format == "xml", arguments[2], arguments + 3);
     RM_ExitLib();
     return isWritten ? 0 : 1;
 }

@@ -63,7 +63,7 @@ CBoeFileName::CBoeFileName(const std::string& path)
 {
 }
 
-bool CBoeFileName::ReserveName()
+bool CBoeFileName::ReserveFileName()
 {
     const std::lock_guard lock(gTable.mutex);
     // Only a job with a local file copies a file into the repository, where this copy can replace a different file of
@@ -78,7 +78,7 @@ bool CBoeFileName::ReserveName()
     return true;
 }
 
-void CBoeFileName::ReleaseName()
+void CBoeFileName::ReleaseFileName()
 {
     const std::lock_guard lock(gTable.mutex);
     m_TableEntry.reservations.erase(this);

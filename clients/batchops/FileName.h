@@ -16,7 +16,7 @@
 class CBoeFileName {
 public:
     explicit CBoeFileName(const std::string& path);
-    ~CBoeFileName() { ReleaseName(); }
+    ~CBoeFileName() { ReleaseFileName(); }
     CBoeFileName(const CBoeFileName&) = delete;
     CBoeFileName& operator=(const CBoeFileName&) = delete;
 
@@ -27,8 +27,8 @@ public:
     // Reserves the file name, for example "firmware.grp", until ReleaseName() is called. Until then, no other job can
     // replace the file of this name in the repositories. Returns false if this job would itself replace a file that
     // another job is using.
-    bool ReserveName();
-    void ReleaseName();
+    bool ReserveFileName();
+    void ReleaseFileName();
     // Returns true if the job must import its file, and copy it to all remote hosts. A job with a local file must do
     // this at the first call. Each job must do it if another job has reserved the name for a different file since the
     // last call. The function assumes that the caller then copies the file, so the next call returns false. Call the

@@ -46,7 +46,7 @@ bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS st
 
 // ---- Copying the file to remote hosts
 
-void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
+void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
 {
     ImportFileUnlessInRepository();
     const size_t workers = CountRemoteHosts();

@@ -24,11 +24,11 @@ private:
     // does not need to reserve the name of its file.
     bool ReserveFileName() override
     {
-        return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_NameReservation->ReserveName();
+        return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_NameReservation->ReserveFileName();
     }
-    void ReleaseFileName() override { m_NameReservation->ReleaseName(); }
+    void ReleaseFileName() override { m_NameReservation->ReleaseFileName(); }
     bool HasCopyPhase() const override { return true; }
-    void CopyFileToRemoteHosts(bool silently) override;
+    void CopyFirmwareToRemoteHosts(bool silently) override;
     void DoBatchDownload() override;
     void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
 

@@ -130,7 +130,7 @@ void CBOE_Job::RunRequestedOperations()
         // yet.
         const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !HasRunCopyPhase());
         if (needsCopyPhase) {
-            CopyFileToRemoteHosts(isSilent);
+            CopyFirmwareToRemoteHosts(isSilent);
             if (!FinishPhaseUnlessCancelled(/* wasCopyPhase */ true, /* wasLastPhase */ !isExecute))
                 return;
             if (!isSilent)

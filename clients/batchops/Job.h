@@ -44,7 +44,7 @@ protected:
     // Returns whether the job copies its file to the remote hosts before the main phase.
     virtual bool HasCopyPhase() const { return false; }
     // Runs the copy phase. If silently is set, the callback does not receive the results.
-    virtual void CopyFileToRemoteHosts(bool /* silently */) {}
+    virtual void CopyFirmwareToRemoteHosts(bool /* silently */) {}
     // Runs the main phase, which calls WriteToPortsOfHost() for all hosts on the worker threads.
     virtual void DoBatchDownload() = 0;
     // Writes the firmware or the parameters to one port, and reports the result. Runs on a worker thread.

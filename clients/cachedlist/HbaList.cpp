@@ -144,10 +144,10 @@ void CHbaList::addPort(const hba_discovery_info_V3& record, Clock::time_point no
 // startDiscovery() registers this function with the discovery client, which calls it after pushes.
 void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 {
-    static_cast<CHbaList*>(list)->handlePush(reason);
+    static_cast<CHbaList*>(list)->handlePushFromDaemon(reason);
 }
 
-void CHbaList::handlePush(uint32_t reason)
+void CHbaList::handlePushFromDaemon(uint32_t reason)
 {
     // After RemoveHosts() has removed hosts, it starts a discovery cycle. m_isExpirySkipped is true until this cycle
     // has ended. Read the flag before anything else. If RemoveHosts() sets it while this function is running, the push

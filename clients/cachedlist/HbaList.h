@@ -103,7 +103,7 @@ private:
     void FillList();
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPortsAndGetWaitTime();
-    void handlePush(uint32_t reason);
+    void handlePushFromDaemon(uint32_t reason);
     void startDiscoveryCycleAfterHostRemoval();
 
     // The functions below must be called with m_listLock locked.

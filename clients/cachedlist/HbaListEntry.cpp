@@ -27,7 +27,7 @@ static bool isSameText(const char (&a)[SIZE], const char (&b)[SIZE])
 
 // Sets the field to the newer value, and returns whether it has changed.
 template <typename Value>
-static bool updateValue(Value& field, const Value& newer)
+static bool replaceIfDifferent(Value& field, const Value& newer)
 {
     if (memcmp(&field, &newer, sizeof field) == 0)
         return false;
@@ -37,7 +37,7 @@ static bool updateValue(Value& field, const Value& newer)
 
 // Sets a text to the newer text, and returns whether it has changed. The bytes after the NUL are not compared.
 template <size_t SIZE>
-static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
+static bool replaceIfDifferent(char (&field)[SIZE], const char (&newer)[SIZE])
 {
     if (isSameText(field, newer))
         return false;
@@ -49,7 +49,7 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 // 0 (see hbadisc.h), so the function normally changes nothing.
 static bool updatePortsThatFoundThisPort(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
-    if (!updateValue(cached.foundOnCount, record.foundOnCount))
+    if (!replaceIfDifferent(cached.foundOnCount, record.foundOnCount))
         return false;
     std::ranges::copy(record.foundOn, cached.foundOn);
     return true;
@@ -76,20 +76,20 @@ bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool incl
     // These results are stored in an array, and not combined with ||. So all fields are updated, also after the first
     // change.
     const bool changes[] = {
-        updateValue(cached.localPort, record.localPort),
-        updateValue(cached.info.adapterType, record.info.adapterType),
-        updateValue(cached.info.hostName, record.info.hostName),
-        updateValue(cached.info.wwnn, record.info.wwnn),
-        hasFabric && updateValue(cached.info.fabricName, record.info.fabricName),
+        replaceIfDifferent(cached.localPort, record.localPort),
+        replaceIfDifferent(cached.info.adapterType, record.info.adapterType),
+        replaceIfDifferent(cached.info.hostName, record.info.hostName),
+        replaceIfDifferent(cached.info.wwnn, record.info.wwnn),
+        hasFabric && replaceIfDifferent(cached.info.fabricName, record.info.fabricName),
         hasFabric && updatePortsThatFoundThisPort(cached, record),
-        hasFabric && updateValue(cached.targetBindType, record.targetBindType),
-        includesProxyIp && updateValue(cached.hasProxyIp, record.hasProxyIp),
+        hasFabric && replaceIfDifferent(cached.targetBindType, record.targetBindType),
+        includesProxyIp && replaceIfDifferent(cached.hasProxyIp, record.hasProxyIp),
         includesProxyIp && record.hasProxyIp && updateProxyIp(cached.proxyIp, record.proxyIp),
-        updateValue(cached.proxyHost, record.proxyHost),
-        updateValue(cached.proxyOnly, record.proxyOnly),
-        updateValue(cached.linkStatus, record.linkStatus),
-        updateValue(cached.serialNumber, record.serialNumber),
-        updateValue(cached.portId, record.portId),
+        replaceIfDifferent(cached.proxyHost, record.proxyHost),
+        replaceIfDifferent(cached.proxyOnly, record.proxyOnly),
+        replaceIfDifferent(cached.linkStatus, record.linkStatus),
+        replaceIfDifferent(cached.serialNumber, record.serialNumber),
+        replaceIfDifferent(cached.portId, record.portId),
     };
     return std::ranges::count(changes, true) != 0;
 }
@@ -196,8 +196,8 @@ bool CHbaListEntry::iSCSINamesUpdate()
         m_iscsiNames = names;
         return true;
     }
-    const bool isRenamed = updateValue(m_iscsiNames->initiatorName, names.initiatorName);
-    return updateValue(m_iscsiNames->alias, names.alias) || isRenamed;
+    const bool isRenamed = replaceIfDifferent(m_iscsiNames->initiatorName, names.initiatorName);
+    return replaceIfDifferent(m_iscsiNames->alias, names.alias) || isRenamed;
 }
 
 // Updates the addresses of the virtual functions if their number has changed, and returns whether it has changed.
@@ -214,7 +214,7 @@ bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
             return false;
         count = block->count;
     }
-    if (!updateValue(m_discInfo.virtualFunctionCount, count))
+    if (!replaceIfDifferent(m_discInfo.virtualFunctionCount, count))
         return false;
     m_vfAddrs = count != 0 ? std::move(words) : std::vector<uint32_t>();
     return true;

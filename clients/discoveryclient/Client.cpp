@@ -135,7 +135,7 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
     }
 }
 
-void DiscoveryClient::waitForRegistrations()
+void DiscoveryClient::waitUntilRegisteredWithDaemon()
 {
     std::unique_lock lock(m_lock);
     const auto isWaitingForId = [this](const Registration* registration) {

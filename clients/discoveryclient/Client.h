@@ -45,7 +45,7 @@ public:
     // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. Call this function
     // before you request a discovery cycle. The daemon sends the push at the end of the cycle only to registered
     // clients, so a client that registers too late could miss this push.
-    void waitForRegistrations();
+    void waitUntilRegisteredWithDaemon();
 
     // Returns the current list. It is empty before Startup() and after Terminate(). A forked child continues with the
     // list of its parent.
@@ -82,7 +82,7 @@ private:
     int RegListAdd(Registration& registration, RegistrationId id);
 
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
-    void handlePush(uint32_t terminationsBefore, Push push, bool isFirstPush);
+    void handlePushFromDaemon(uint32_t terminationsBefore, Push push, bool isFirstPush);
     bool clearCompletedRequests(uint32_t reason, bool isFirstPush);
     // Replaces the current list, and returns the former list, so that the caller can compare them. `listNumber` is the
     // number of the new list (see m_lastListNumber). If the current list has a higher number, or if Terminate() has

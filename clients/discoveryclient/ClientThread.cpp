@@ -210,7 +210,7 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
         // after a reconnection also reports this end.
         if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
-        handlePush(registration.terminationsBefore, std::move(push), isFirstPush);
+        handlePushFromDaemon(registration.terminationsBefore, std::move(push), isFirstPush);
     }
     return 0;
 }
@@ -218,7 +218,7 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
 // Stores the pushed list, and calls the callback. Ignores a push that reports neither a change nor the end of a
 // request. A push completes a request of this process if clearCompletedRequests() returns true. isFirstPush is true for
 // the first push after a registration.
-void DiscoveryClient::handlePush(uint32_t terminationsBefore, Push push, bool isFirstPush)
+void DiscoveryClient::handlePushFromDaemon(uint32_t terminationsBefore, Push push, bool isFirstPush)
 {
     if (isTerminatedSince(terminationsBefore))  // after Terminate(), the next Startup() may already use m_state
         return;

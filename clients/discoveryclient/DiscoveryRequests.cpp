@@ -66,7 +66,7 @@ int HBADisc_StartDiscoveryCycle()
 {
     DiscoveryClient& client = DiscoveryClient::get();
     // The daemon reports the end of the cycle only to clients that have registered.
-    client.waitForRegistrations();
+    client.waitUntilRegisteredWithDaemon();
     // The state must be set before the request is sent, because the cycle may end before this thread continues.
     const auto expectEndOfCycle = [&] { client.setStateBits(STATE_FORCED_CYCLE); };
     const Descriptor socket =
@@ -110,7 +110,7 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     constexpr char caller[] = "DirectedDiscoveryUpdate";
     DiscoveryClient& client = DiscoveryClient::get();
     // The daemon reports the end of the update only to clients that have registered.
-    client.waitForRegistrations();
+    client.waitUntilRegisteredWithDaemon();
     const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;

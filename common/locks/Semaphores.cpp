@@ -160,7 +160,7 @@ static void changeCrashRecoveryMarks(int board, uint8_t marksToSet, uint8_t mark
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
-        hold->setRecoveryMarks((hold->readRecoveryMarks().value_or(0) | marksToSet) & ~marksToClear);
+        hold->setCrashRecoveryMarks((hold->readCrashRecoveryMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
 void addCrashRecoveryMarks(int board, uint8_t marks)
@@ -174,11 +174,11 @@ void clearCrashRecoveryMarks(int board, uint8_t marks)
 }
 
 // Returns the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
-std::optional<uint8_t> readRecoveryMarks(int board)
+std::optional<uint8_t> readCrashRecoveryMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
     const SemaphoreHold* hold = gTable.findSemaphoreHold(board);
-    return hold ? hold->readRecoveryMarks() : std::nullopt;
+    return hold ? hold->readCrashRecoveryMarks() : std::nullopt;
 }
 
 // Sets the function that brings a port back into service. acquirePort() calls it if the port still has marks, because
@@ -215,7 +215,7 @@ static RM_STATUS acquirePort(const Port& port)
     }
     if (isBoardNumberReassigned(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const uint8_t marks = hold->readRecoveryMarks().value_or(0);
+    const uint8_t marks = hold->readCrashRecoveryMarks().value_or(0);
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
     // must not release a semaphore either.
     if (hold->isHeld()) {

@@ -307,13 +307,13 @@ void SlotLock::setSemaphoreTaken(bool isTaken)
 }
 
 // The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
-std::optional<uint8_t> SlotLock::readRecoveryMarks() const
+std::optional<uint8_t> SlotLock::readCrashRecoveryMarks() const
 {
     // A forked child does not hold the slot of its parent.
     return m_state == State::Held && !isCopyInForkedChild() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
 
-void SlotLock::setRecoveryMarks(uint8_t marks)
+void SlotLock::setCrashRecoveryMarks(uint8_t marks)
 {
     if (m_state == State::Held && !isCopyInForkedChild())
         m_slot->marks = marks;

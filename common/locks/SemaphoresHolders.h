@@ -52,8 +52,8 @@ public:
     // object does not hold the lock.
     bool isSemaphoreTaken() const;
     void setSemaphoreTaken(bool isTaken);
-    std::optional<uint8_t> readRecoveryMarks() const;
-    void setRecoveryMarks(uint8_t marks);
+    std::optional<uint8_t> readCrashRecoveryMarks() const;
+    void setCrashRecoveryMarks(uint8_t marks);
 
     struct Slot;
 

@@ -26,7 +26,7 @@ enum RecoveryMark : uint8_t {
 void addCrashRecoveryMarks(int board, uint8_t marks);
 void clearCrashRecoveryMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
-std::optional<uint8_t> readRecoveryMarks(int board);
+std::optional<uint8_t> readCrashRecoveryMarks(int board);
 
 // Sets the function that brings a port back into service. If a process dies while a port is in a temporary state, such
 // as a test mode, the marks of the port remain. The next thread that acquires the port calls this function with these

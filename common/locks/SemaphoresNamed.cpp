@@ -162,10 +162,10 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
 }
 
 // The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
-void SemaphoreHold::setRecoveryMarks(uint8_t marks)
+void SemaphoreHold::setCrashRecoveryMarks(uint8_t marks)
 {
     if (m_lock)
-        m_lock->setRecoveryMarks(marks);
+        m_lock->setCrashRecoveryMarks(marks);
 }
 
 bool SemaphoreHold::release()

@@ -59,8 +59,11 @@ public:
     int error() const { return m_error; }  // 0 if acquiring succeeded, ETIMEDOUT after the limit, or another errno code
     bool release();                        // returns false if sem_post() fails
 
-    std::optional<uint8_t> readRecoveryMarks() const { return m_lock ? m_lock->readRecoveryMarks() : std::nullopt; }
-    void setRecoveryMarks(uint8_t marks);
+    std::optional<uint8_t> readCrashRecoveryMarks() const
+    {
+        return m_lock ? m_lock->readCrashRecoveryMarks() : std::nullopt;
+    }
+    void setCrashRecoveryMarks(uint8_t marks);
 
 private:
     int takeSemaphore(SlotLock::Clock::time_point until);

@@ -157,9 +157,9 @@ template <typename Record>
 class SystemEntry {
 public:
     template <typename Key>
-    SystemEntry(int (*lookUp)(Key, Record*, char*, size_t, Record**), std::type_identity_t<Key> key)
+    SystemEntry(int (*lookUpEntry)(Key, Record*, char*, size_t, Record**), std::type_identity_t<Key> key)
     {
-        while (lookUp(key, &m_record, m_texts.data(), m_texts.size(), &m_found) == ERANGE)
+        while (lookUpEntry(key, &m_record, m_texts.data(), m_texts.size(), &m_found) == ERANGE)
             m_texts.resize(2 * m_texts.size());
     }
     explicit operator bool() const { return m_found; }

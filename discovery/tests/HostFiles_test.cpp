@@ -144,18 +144,18 @@ protected:
     HostFiles() { EXPECT_EQ(RM_InitLib(), RM_STATUS_OK); }
     ~HostFiles() override { EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK); }
 
-    static std::string path(const HostsFileKind& kind) { return std::string(gInstallDir) + kind.name; }
-    static void writeFile(const HostsFileKind& kind, const std::string& content)
+    static std::string path(const HostListFileKind& kind) { return std::string(gInstallDir) + kind.name; }
+    static void writeFile(const HostListFileKind& kind, const std::string& content)
     {
         ASSERT_TRUE(replaceFile(path(kind).c_str(), content));
     }
-    static std::string readFile(const HostsFileKind& kind)
+    static std::string readFile(const HostListFileKind& kind)
     {
         std::string content;
         return readWholeFile(path(kind).c_str(), content) ? content : "no file";
     }
-    static void setPermissions(const HostsFileKind& kind, mode_t mode) { chmod(path(kind).c_str(), mode); }
-    static mode_t readPermissions(const HostsFileKind& kind)
+    static void setPermissions(const HostListFileKind& kind, mode_t mode) { chmod(path(kind).c_str(), mode); }
+    static mode_t readPermissions(const HostListFileKind& kind)
     {
         struct stat status {};
         EXPECT_EQ(stat(path(kind).c_str(), &status), 0);

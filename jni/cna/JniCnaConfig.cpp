@@ -47,8 +47,8 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
     // The natives do not call this method. A front end without it is not supported, so the native ends.
-    java.checkFrontEndVersionByMethod<jbyte(jint)>("Mac", "getMacByte");
-    return openCnaSettings(java.readAddress(host, port));
+    java.throwIfFrontEndLacksMethod<jbyte(jint)>("Mac", "getMacByte");
+    return openCnaSettings(java.readHostAndWwpn(host, port));
 }
 
 HBA_NAME convertMacToWwn(const uint8_t (&mac)[6])

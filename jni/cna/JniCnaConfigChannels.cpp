@@ -8,7 +8,7 @@
 namespace {
 
 // Reads the channels of a port. Returns RM_STATUS_ERROR if the port has no channels.
-RM_STATUS readChannels(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info)
+RM_STATUS readChannelsOfPort(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info)
 {
     if (const RM_STATUS failed = settings.readChannels(info))
         return failed;
@@ -24,7 +24,7 @@ constexpr uint32_t LINK_UP = 1;  // a value of `logicalLinkStatus`
 // Creates a Java object for each channel. The Java class of a channel has a different setter for each channel mode.
 struct EntryFactory {
     const JavaClass type;
-    const Constructor<> make = lookUp(type);
+    const Constructor<> make = lookUpJavaConstructor(type);
     const Method<Wwn()> getAddress = lookUp(type, "getAddress");
     const Method<void(jint, jint, Wwn, jint, jint, jint, jint)> setQev = lookUp(type, "SetQEVChannelEntry");
     const Method<void(jint, jint, Wwn, jint, String, jint, jint, jint, jint)> setVnic =
@@ -164,7 +164,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
             return RM_STATUS_OK;
 
         RM_CHANNEL_PORT_INFO info{};
-        if (const RM_STATUS failed = readChannels(*settings, info))
+        if (const RM_STATUS failed = readChannelsOfPort(*settings, info))
             return failed;
         java.wrapList(getList(holder))
             .fill(getUsedEntries(info.channels, info.channelCount),
@@ -187,7 +187,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (const RM_STATUS failed = settings->readMode(mode))
             return failed;
         RM_CHANNEL_PORT_INFO info{};
-        if (const RM_STATUS failed = readChannels(*settings, info))
+        if (const RM_STATUS failed = readChannelsOfPort(*settings, info))
             return failed;
         const JavaList entries = java.wrapList(getList(holder));
         // The list must contain all channels that the port has. It can also contain new channels.
@@ -210,7 +210,7 @@ jint Java_RmApiJni_JniSetChannelMgmtState(JNIEnv* env, jobject, jobject hostArg,
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const IntHolder enableHolder = java.wrapIntHolder(enableArg), modeHolder = java.wrapIntHolder(modeArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto enable = uint32_t(enableHolder.get());
         const jint mode = modeHolder.get();
 

@@ -23,7 +23,7 @@ struct ConfigTypes {
     const Method<ArrayList()> getPorts = lookUp(config, "getPortConfigs"),
                               getFunctions = lookUp(port, "getFunctionConfigs"),
                               getProfiles = lookUp(info, "getProfileList");
-    const Constructor<> newProfile = lookUp(profile);
+    const Constructor<> newProfile = lookUpJavaConstructor(profile);
     const Method<void(jint, String, jboolean, jboolean)> setProfile = lookUp(profile, "SetProfileConfig");
 };
 
@@ -53,7 +53,7 @@ struct ConfigFiller : ConfigTypes {
 
     const Method<SetInfo> setInfo = lookUp(info, "SetAdapterConfigInfo");
     const Method<SetConfig> setConfig = lookUp(config, "SetAdapterConfig");
-    const Constructor<> newPort = lookUp(port), newFunction = lookUp(function);
+    const Constructor<> newPort = lookUpJavaConstructor(port), newFunction = lookUpJavaConstructor(function);
     const Method<void(jint)> setMode = lookUp(port, "setMCType");
     const Method<SetFunction> setFunction = lookUp(function, "SetFunctionConfig");
 
@@ -208,13 +208,13 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return openCnaSettings(java.readAddress(hostArg, portArg))->setFunctionCount(count);
+        return openCnaSettings(java.readHostAndWwpn(hostArg, portArg))->setFunctionCount(count);
     });
 }
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return openCnaSettings(java.readAddress(hostArg, portArg))->restoreDefaultConfig();
+        return openCnaSettings(java.readHostAndWwpn(hostArg, portArg))->restoreDefaultConfig();
     });
 }

@@ -6,7 +6,7 @@ PortAddress readHostAndWwpnOrMac(Java& java, jobject host, jobject port, jint po
 {
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != PORT_KIND_WITHOUT_WWN)
-        return java.readAddress(host, port);
+        return java.readHostAndWwpn(host, port);
     // Such a port is identified by its MAC address.
     const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
@@ -42,7 +42,7 @@ jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const IntHolder available = java.wrapIntHolder(holder);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_CEE_DCBX dcbx{};
         available.set(jint(RM_CNA_GetDcbxPortVars(host, port, &dcbx) == RM_STATUS_OK && dcbx.DCBXState != CEE_NO_DCB));
         return RM_STATUS_OK;

@@ -111,15 +111,16 @@ private:
     const JavaClass m_tlvType = m_java.lookUpClass("CeeTLVInfo");
     const Method<SetInfo> m_setInfo = lookUp(m_java.lookUpClass("CnaCeeInfo"), "setCnaCeeInfo");
     const Constructor<jint, jboolean, jboolean, jboolean, jboolean, jboolean> m_newFeature =
-        lookUp(m_java.lookUpClass("CeeFeatureInfo"));
+        lookUpJavaConstructor(m_java.lookUpClass("CeeFeatureInfo"));
     const Constructor<jboolean, jboolean, jboolean, jboolean, jboolean, jboolean> m_newLldp =
-        lookUp(m_java.lookUpClass("CeeLLDPInfo"));
-    const Constructor<jboolean, jint, jint, jint> m_newDcbx = lookUp(m_java.lookUpClass("CeeDCBXInfo"));
-    const Constructor<CeeFeatureInfo, IntArray> m_newPfc = lookUp(m_java.lookUpClass("CeePFCInfo"));
-    const Constructor<CeeFeatureInfo, jint, jint, IntArray> m_newTlv = lookUp(m_tlvType);
+        lookUpJavaConstructor(m_java.lookUpClass("CeeLLDPInfo"));
+    const Constructor<jboolean, jint, jint, jint> m_newDcbx = lookUpJavaConstructor(m_java.lookUpClass("CeeDCBXInfo"));
+    const Constructor<CeeFeatureInfo, IntArray> m_newPfc = lookUpJavaConstructor(m_java.lookUpClass("CeePFCInfo"));
+    const Constructor<CeeFeatureInfo, jint, jint, IntArray> m_newTlv = lookUpJavaConstructor(m_tlvType);
     const Constructor<CeeFeatureInfo, ArrayOf<IntArray>, IntArray, IntArray, jint> m_newGroups =
-        lookUp(m_java.lookUpClass("CeePriorityGroup"));
-    const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.lookUpClass("CeeQCNInfo"));
+        lookUpJavaConstructor(m_java.lookUpClass("CeePriorityGroup"));
+    const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn =
+        lookUpJavaConstructor(m_java.lookUpClass("CeeQCNInfo"));
 };
 
 // Reads the settings of the port, or the default settings. Returns false after a failure.

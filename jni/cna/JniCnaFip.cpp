@@ -113,7 +113,7 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runNativeAndPrintExceptions(env, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
         if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runNativeAndPrintExceptions(env, [&](Java& java) -> jint {
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
@@ -170,7 +170,7 @@ jint Java_RmApiJni_JniChangeCIMDumpDirectory(JNIEnv* env, jobject, jobject hostA
 {
     return runNativeAndPrintExceptions(env, [&](Java& java) -> jint {
         constexpr size_t MAX_PATH_LENGTH = 255;
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const JavaText path = java.readText(pathArg);
         if (path.view().size() > MAX_PATH_LENGTH)
             return RM_STATUS_ERROR_INVALID_ARG;

@@ -56,7 +56,7 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
                                              jbyteArray remoteEntity)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_InitiateAuthentication(host, port, java.readWwnFromBytes(remoteEntity));
     });
 }
@@ -65,7 +65,7 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
 jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_DeleteAuthConfigObject(host, port);
     });
 }
@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArra
 jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_PersistAuthenticationConfig(host, port);
     });
 }
@@ -100,7 +100,7 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                              "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
                 .method<void(jint, ByteArray)>(
                     "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
-        const auto read = readDhchapRemoteEntities(java.readAddress(hostArg, portArg));
+        const auto read = readDhchapRemoteEntities(java.readHostAndWwpn(hostArg, portArg));
         constexpr size_t MAX_NAMES = 255;  // the front end does not accept more names
         if (read.entries.size() > MAX_NAMES) {
             printToStdout("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
@@ -131,7 +131,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 

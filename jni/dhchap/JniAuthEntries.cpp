@@ -132,7 +132,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto setRemote = type.method<void(Wwn)>("setRemoteEntity");
         const auto setStatus = type.method<void(jint)>("setStatus");
         const JavaList entries = java.wrapList(entriesArg);
-        const PortAddress address = java.readAddress(hostArg, portArg);
+        const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
         constexpr jint ALL_ENTRIES = 0;  // this selector uses no names of entities
         const bool isPair = selector == DHCHAP_OF_PAIR;
         const EntityPair key = {selector != ALL_ENTRIES ? java.readWwnFromBytes(local) : HBA_NAME{},
@@ -222,7 +222,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto getReauthenticate = type.method<jboolean()>("getReauthenticate");
         const auto getHash = type.method<jboolean()>("getHashPriority");
         const auto getGroups = type.method<String()>("getDhPriority");
-        const PortAddress address = java.readAddress(hostArg, portArg);
+        const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
         const auto fillSettings = [&](jobject from, Entry& entry) {
             const EnteredSettings settings = {.timeout = getTimeout(from),
                                               .mode = getMode(from),
@@ -248,9 +248,9 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
         // This library only supports versions of the front end that have these methods. With another version, the
         // native must not delete anything.
-        java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
-        java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
-        const PortAddress address = java.readAddress(hostArg, portArg);
+        java.throwIfFrontEndLacksMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
+        java.throwIfFrontEndLacksMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
+        const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
         const DhchapListChange change(java, entries);
         if (all)  // this native can only delete the entries of the list, not all entries of the port
             return RM_STATUS_ERROR;
@@ -286,7 +286,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, [&](Java& java) {
         const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.wrapList(entriesArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnFromBytes(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
         entries.insert(0, createEntry(config, status));
@@ -302,7 +302,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
                                            jint passwordType, jint passwordLength, jbyteArray password)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnFromBytes(remote)};
         const EnteredSettings settings = {.timeout = timeout,
                                           .mode = mode,
@@ -325,7 +325,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray h
 {
     constexpr jint BAD_PASSWORD = 71;  // the front end expects this code
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const HBA_NAME remote = java.readWwnFromBytes(remoteArg);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);

@@ -131,7 +131,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
     return runNative(env, [&](Java& java) {
         const AuthenticateEntryWriter writer(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
@@ -171,7 +171,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
         const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
@@ -205,7 +205,7 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
     return runNative(env, [&](Java& java) {
         const AuthenticateEntryWriter writer(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.wrapList(entriesArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
 
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
@@ -224,7 +224,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
 {
     enum { LOCAL_SIDE, REMOTE_SIDE };
     return runNative(env, [&](Java& java) -> jint {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
         password.remoteEntity = java.readWwnFromBytes(remote);

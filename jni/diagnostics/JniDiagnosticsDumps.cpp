@@ -9,7 +9,7 @@
 jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_GenerateDump(host, port);
     });
 }
@@ -27,7 +27,7 @@ jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, job
 jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_DeleteDumpFiles(host, port);
     });
 }
@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNativeReturningText(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
         // After any other failure, Java receives an empty text.
@@ -50,7 +50,7 @@ jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetDumpRetentionCount(host, port, uint32_t(count));
     });
 }
@@ -59,7 +59,7 @@ jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.wrapIntHolder(countArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         int32_t count = 0;
         const RM_STATUS status = RM_GetDumpRetentionCount(host, port, &count);
         if (status == RM_STATUS_OK)
@@ -98,7 +98,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const JavaList list = java.wrapList(listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
             // The last byte of an entry is reserved for the terminating NUL, which a remote host can leave out.
@@ -158,13 +158,13 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
                     .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-            integer.checkFrontEndVersionByMethod<jint()>("intValue", " unable to find intValue method ");
+            integer.throwIfFrontEndLacksMethod<jint()>("intValue", " unable to find intValue method ");
             java.lookUpClass("Wwn", " unable to find WWN class ")
-                .checkFrontEndVersionByMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+                .throwIfFrontEndLacksMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
             const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-            listType.checkFrontEndVersionByMethod<Object<"java/lang/Object">(jint)>("get");
-            listType.checkFrontEndVersionByMethod<jint()>("size");
-            const auto [host, port] = java.readAddress(hostArg, portArg);
+            listType.throwIfFrontEndLacksMethod<Object<"java/lang/Object">(jint)>("get");
+            listType.throwIfFrontEndLacksMethod<jint()>("size");
+            const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
@@ -188,7 +188,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint action, jint level)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetFWLog(host, port, uint8_t(action), uint8_t(level));
     });
 }
@@ -197,7 +197,7 @@ jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject po
 jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_GetFWLog(host, port);
     });
 }
@@ -207,7 +207,7 @@ jint Java_RmApiJni_JniGetFwLogConfig(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder stateHolder = java.wrapIntHolder(stateArg), levelHolder = java.wrapIntHolder(levelArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         uint8_t state = 0, level = 0;
         const RM_STATUS status = RM_GetFWLogConfig(host, port, &state, &level);
         if (status == RM_STATUS_OK) {

@@ -29,7 +29,7 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto set = java.method<SetRegisters>("PciRegisters", "SetPciRegisters");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_PCI_REGISTERS_V2 registers{};
         if (const RM_STATUS failed = RM_DiagReadPCIRegistersV2(host, port, &registers))
             return failed;
@@ -56,7 +56,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto set =
             type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
         const JavaList list = java.wrapList(listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         enum Word { NEXT_NODE, UNUSED, ADDRESS, LENGTH };  // the indexes in RM_FLASHLOADLIST_ENTRY::words
         RM_FLASHLOADLIST_PARAMS programs{};
         if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
@@ -80,7 +80,7 @@ jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, job
     using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto set = java.method<Set>("WakeupParams", "SetWakeupParams");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_WAKEUP_PARAMS params{};
         if (const RM_STATUS failed = RM_DiagGetWakeupParams(host, port, &params))
             return failed;
@@ -101,7 +101,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
         const auto newEntry = type.constructor<>();
         const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
         const JavaList list = java.wrapList(listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
             return failed;
@@ -119,7 +119,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
 jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.wrapIntHolder(stateArg).get()));
     });
 }
@@ -129,7 +129,7 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
                                           jobject secondsArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto state = RM_BEACON_STATE(java.wrapIntHolder(stateArg).get());
         const jint seconds = java.wrapIntHolder(secondsArg).get();
         // If there is no time limit, use the older function, because all adapters support it.
@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniGetBeaconState(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder holder = java.wrapIntHolder(stateArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_BEACON_STATE state = RM_BEACON_UNKNOWN;
         const RM_STATUS status = RM_DiagBeaconState(host, port, &state);
         if (status == RM_STATUS_OK)

@@ -41,7 +41,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
         const StatusSetter setStatus(type);
         const auto setCable =
             type.method<void(jint, jbyte, jbyte, jbyte, jbyte, jint, jint, jint, jint)>("setTDRStatus");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
         const bool isCableTest = getKind(test) == RM_DIAG_TEST_TDR;
 
@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         const auto getHops = type.method<ArrayList()>("getFTRHopList");
         const auto newHop = hopType.constructor<>();
         const auto setHop = hopType.method<void(Wwn, jint, Wwn, jint, Wwn, jint)>("setFTRHopInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
 
         jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus() invoking RM_DiagGetResultsFTR()\n");
@@ -142,7 +142,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
         const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
         const PhaseConstructor newPhase = phaseType.constructor<jint, jint, jint, jint, jint>();
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
         const jobjectArray phases = phaseType.newArray(DPORT_MOST_PHASES);
 

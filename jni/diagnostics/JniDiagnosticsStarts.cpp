@@ -219,7 +219,7 @@ try {
 StartedTest readStartedTestFromJava(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
 {
     const auto getHandle = java.method<jint()>(type, "getTestHandle");
-    const auto [host, port] = java.readAddress(hostArg, portArg);
+    const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
     return {host, port, uint32_t(getHandle(object))};
 }
 
@@ -231,7 +231,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     return runNative(env, [&](Java& java) -> jint {
         const TestClass members{java.lookUpClass("DiagnosticTest")};
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const bool isPortOfTrunk = isTrunked(host, port);
         TestRequest request = members.read(test, host, isPortOfTrunk);
         // While this object exists, an unload of the library waits for the start of the test.
@@ -275,7 +275,7 @@ jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject velocity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_DiagSetNVP(host, port, uint32_t(java.wrapIntHolder(velocity).get()));
     });
 }
@@ -288,7 +288,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
     jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         java.throwIfNull(test);
         // While this object exists, an unload of the library waits for the start of the test.
         const PendingTestStart pendingStart(port);

@@ -108,7 +108,7 @@ jint listDriverParams(Java& java, ParamScope scope, jobject hostArg, jobject por
     const auto setParam =
         type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
     const JavaList list = java.wrapList(listArg);
-    const auto [host, port] = java.readAddress(hostArg, portArg);
+    const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
 
     const bool isGlobal = scope == ParamScope::ALL_PORTS;
     const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
@@ -171,7 +171,7 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto getValue = type.method<jlong()>("getDriverParamValue");
         const auto isTemporary = type.method<jboolean()>("getDriverParamTemporary");
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
 
         constexpr size_t MAX_NAME_LENGTH = 77;  // all real names are much shorter
         const JavaText name = getName(param).truncate(MAX_NAME_LENGTH);

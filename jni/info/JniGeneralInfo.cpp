@@ -23,7 +23,7 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto setFeature = lookUpFeatureClass(java).method<void(jint)>("setHbaFeature");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         jniTrace(" JNI: tag=%d\n", tag);
         uint32_t value = 0;
         if (const RM_STATUS failed = RM_GetHBAFeature(host, port, uint32_t(tag), &value)) {
@@ -41,7 +41,7 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto setFeature = lookUpFeatureClass(java).method<void(IntArray)>("setHbaFeatureList");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         uint8_t values[FEATURE_COUNT] = {};
         if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURE_COUNT, values)) {
             jniTrace(" JNI: RM_GetHBAFeatureList: status=%d()\n", failed);
@@ -75,7 +75,7 @@ static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr size_t MAX_PATH_LENGTH = 255;
         const JavaText path = java.readText(pathArg, MAX_PATH_LENGTH);
         const std::string name = upperCase(formatWwn(port));

@@ -246,7 +246,7 @@ jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobj
     const JavaClass type = java.lookUpClass(view.type);
     type.throwIfFrontEndLacksConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
-    const auto [host, port] = java.readAddress(hostArg, portArg);
+    const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
     AttributeBlock block(view.blockSize);
     const RM_STATUS status = block.read(view.read, host, port);
     if (status == RM_STATUS_OK)

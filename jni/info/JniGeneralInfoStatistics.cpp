@@ -39,21 +39,21 @@ constexpr AttributeRow STATISTICS[] = {
     number64(ArbitrationTimeouts),
     // The next 15 values are not attributes. They are the counters of a port in target mode (see
     // readTargetModeCounters()).
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
-    given<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
+    givenByNative<jlong>(),
     number64(CnaStat1060),
     number64(CnaStat1061),
     number64(CnaStat1062),
@@ -77,7 +77,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
         type.throwIfFrontEndLacksConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr uint32_t BLOCK_SIZE = 1024;  // in bytes; sufficient for all counters of a port
         AttributeBlock block(BLOCK_SIZE);
         if (const RM_STATUS failed = block.read(RM_GetPortStatistics, host, port))
@@ -109,8 +109,8 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");  // all supported versions have this method
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        java.throwIfFrontEndLacksMethod<jint()>("GenericInt", "getValue");  // all supported versions have this method
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });
 }

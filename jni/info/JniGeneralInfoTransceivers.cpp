@@ -36,7 +36,7 @@ private:
     using Setter = void(String, String, String, String, String, IntArray, jint, jint, jint, jlong, jint, jfloat, jfloat,
                         jfloat, jfloat, jfloat, jboolean, jboolean, jboolean, jint, jint);
     const JavaClass m_type;
-    const Constructor<> m_newObject = lookUp(m_type);
+    const Constructor<> m_newObject = lookUpJavaConstructor(m_type);
     const Method<Setter> m_set = lookUp(m_type, "SetDigitalDiagnostics");
 };
 
@@ -48,7 +48,7 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 {
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         const TransceiverObjects transceivers(java);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_SFF_DATA data{};
         uint32_t size = sizeof data;
         const RM_STATUS status = RM_GetSffData(host, port, &data, &size);
@@ -65,7 +65,7 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         const TransceiverObjects transceivers(java);
         const JavaList list = java.wrapList(listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_TRUNK_INFO trunk{};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &trunk))
             return failed;

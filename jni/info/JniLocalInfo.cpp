@@ -88,7 +88,7 @@ jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
     return runNative(env, [&](Java& java) {
-        java.readAddress(host, port);
+        java.readHostAndWwpn(host, port);
         java.throwIfNull(name);
         return RM_STATUS_OK;
     });
@@ -162,7 +162,7 @@ jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
 jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         uint32_t type = 0;
         return RM_GetDriverType(host, port, &type) == RM_STATUS_OK ? jint(type) : -1;
     });
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runNative(env, [&](Java& java) -> jint {
         constexpr int MAX_ENTRIES = 20;
         const auto add = java.method<void(ByteArray, ByteArray)>("HbaVPDInfo", "addVPDAttr");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr uint32_t MAX_VPD_SIZE = 20480;
         uint32_t length = MAX_VPD_SIZE;
         std::vector<uint8_t> data(length);
@@ -205,7 +205,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const auto make = type.constructor<>();
         const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
         const JavaList list = java.wrapList(listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto found = fetchList(&RM_PersonalityInfo::names, {.firstCapacity = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
@@ -222,7 +222,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
 jint Java_RmApiJni_JniChangeAdapterPersonality(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring name)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr size_t MAX_NAME_LENGTH = 127;
         return RM_ChangeAdapterPersonality(host, port, java.readText(name, MAX_NAME_LENGTH).c_str());
     });

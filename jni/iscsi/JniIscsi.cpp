@@ -19,9 +19,9 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
 void throwIfFrontEndLacksWwnOrMacGetter(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
 {
     // In the messages, the names of both methods begin with a capital letter. The messages must not change.
-    java.lookUpClass("Wwn").checkFrontEndVersionByMethod<jbyte(jint)>(
+    java.lookUpClass("Wwn").throwIfFrontEndLacksMethod<jbyte(jint)>(
         "getWwnByte", formatMissingMemberMessage(nativeInWwnMessage, "GetWwnByte").c_str());
-    java.lookUpClass("Mac").checkFrontEndVersionByMethod<jbyte(jint)>(
+    java.lookUpClass("Mac").throwIfFrontEndLacksMethod<jbyte(jint)>(
         "getMacByte", formatMissingMemberMessage(nativeInMacMessage, "GetMacByte").c_str());
 }
 
@@ -37,7 +37,7 @@ bool copyTextToField(void* field, size_t size, std::string_view text)
 
 // ---- Addresses
 
-jint getJavaIpVersion(const RM_IP_INFO& address)
+jint getIpVersionForJava(const RM_IP_INFO& address)
 {
     return (address.flags & RM_IP_V6) != 0;  // 1 for IPv6, 0 for IPv4
 }
@@ -51,7 +51,7 @@ AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6)
 
 AddressBytes getAddressBytes(const RM_IP_INFO& address)
 {
-    return getAddressBytes(address.address, getJavaIpVersion(address));
+    return getAddressBytes(address.address, getIpVersionForJava(address));
 }
 
 AddressReader::AddressReader(const JavaClass& type)
@@ -63,7 +63,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::checkFrontEndVersionAndCreate(const JavaClass& type)
 {
-    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");  // all supported versions have this method
+    type.throwIfFrontEndLacksMethod<jint()>("getGroupTag");  // all supported versions have this method
     return AddressReader(type);
 }
 

@@ -52,7 +52,7 @@ bool copyTextToField(void* field, size_t size, std::string_view text);
 
 using AddressBytes = std::array<uint8_t, sizeof RM_IP_INFO::address>;
 
-jint getJavaIpVersion(const RM_IP_INFO& address);  // Java uses 0 for IPv4, and 1 for IPv6
+jint getIpVersionForJava(const RM_IP_INFO& address);  // Java uses 0 for IPv4, and 1 for IPv6
 // Returns the bytes of an address. An IPv4 address has 4 bytes, which are followed by zeros.
 AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);

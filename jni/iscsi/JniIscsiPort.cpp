@@ -29,16 +29,11 @@ static constexpr AttributeRow ADAPTER_ROWS[] = {
 };
 
 static constexpr AttributeRow PORT_ROWS[] = {
-    row::given<Mac>(),
-    row::given<jint>(),  // always ALWAYS_ZERO
-    row::number(CnaPortAttr784),
-    row::number(CnaPortAttr785),
-    row::number(CnaPortAttr786),
-    row::lowByte(PortSupportedSpeed),
-    row::lowByte(PortSpeed),
-    row::lowByte(PortState),
-    row::lowByte(PhysicalPortState),
-    row::number(CnaPortAttr801),
+    row::givenByNative<Mac>(),
+    row::givenByNative<jint>(),  // always ALWAYS_ZERO
+    row::number(CnaPortAttr784),      row::number(CnaPortAttr785), row::number(CnaPortAttr786),
+    row::lowByte(PortSupportedSpeed), row::lowByte(PortSpeed),     row::lowByte(PortState),
+    row::lowByte(PhysicalPortState),  row::number(CnaPortAttr801),
 };
 
 // Traces show this native under a different name, which must not change.

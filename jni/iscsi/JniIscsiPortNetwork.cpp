@@ -66,10 +66,10 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             const RM_IP_INFO& address = config.*ADDRESSES[i].field;
             // For the IPv6 rows of ADDRESSES, Java receives all 16 bytes, even if the host has not marked the address
             // as IPv6.
-            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getJavaIpVersion(address);
+            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getIpVersionForJava(address);
             addresses[i] = getters[i](holder);
             setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
-                       getJavaIpVersion(address));
+                       getIpVersionForJava(address));
         }
         // ADDRESSES has the same order as the arguments. The meaning of `nicByteA` and `nicByteB` is not known, and
         // Java expects nicByteB first.
@@ -93,8 +93,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
         // All supported versions of the front end have the next two methods. The native does not need their values,
         // because it reads from the port whether IPv6 is available.
-        type.checkFrontEndVersionByMethod<jboolean()>("isIpv4Available");
-        type.checkFrontEndVersionByMethod<jboolean()>("isIpv6Available");
+        type.throwIfFrontEndLacksMethod<jboolean()>("isIpv4Available");
+        type.throwIfFrontEndLacksMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
 
         constexpr bool IS_IPV6 = true;
         const auto copyAddress = [&](size_t row, const RM_IP_INFO& address) {
-            std::copy_n(address.address, addressLength(getJavaIpVersion(address)),
+            std::copy_n(address.address, addressLength(getIpVersionForJava(address)),
                         (config.*ADDRESSES[row].field).address);
         };
         for (size_t row = 0; row < IPV4_ADDRESS_COUNT; ++row)

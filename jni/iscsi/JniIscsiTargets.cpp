@@ -47,7 +47,7 @@ public:
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
         // All supported versions of the front end have this method.
-        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
+        java.throwIfFrontEndLacksMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
     }
 
     // Reads the name of the target from `entry`, and everything else from `info`.

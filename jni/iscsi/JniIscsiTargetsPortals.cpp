@@ -29,7 +29,7 @@ public:
 private:
     void add(const RM_IP_INFO& address, jint groupTag = 0) const
     {
-        m_addEntry(m_list, groupTag, getJavaIpVersion(address), jint(address.port), getAddressBytes(address));
+        m_addEntry(m_list, groupTag, getIpVersionForJava(address), jint(address.port), getAddressBytes(address));
     }
     void add(const _RM_ISCSI_TARGET_PORTAL& portal) const { add(portal.portal, portal.group_tag); }
 

@@ -56,9 +56,9 @@ private:
         const RM_IP_INFO& destination = connection.DestinationIPAddress;
         const RM_IP_INFO& source = connection.SourceIPAddress;
         const RM_IP_INFO& redirected = connection.RedirectedDestinationIPAddress;
-        m_setAddresses(holder, getJavaIpVersion(destination), jint(destination.port), getAddressBytes(destination),
-                       getJavaIpVersion(source), jint(source.port), getAddressBytes(source),
-                       getJavaIpVersion(redirected), jint(redirected.port), getAddressBytes(redirected));
+        m_setAddresses(holder, getIpVersionForJava(destination), jint(destination.port), getAddressBytes(destination),
+                       getIpVersionForJava(source), jint(source.port), getAddressBytes(source),
+                       getIpVersionForJava(redirected), jint(redirected.port), getAddressBytes(redirected));
     }
 
     const Method<SetLogin> m_setLogin;
@@ -88,7 +88,7 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
             return sessions.status;
         setSize(list, sessions.list->max_entries, jint(sessions.entries.size()));
         for (const _RM_ISCSI_SESSION_ID& session : sessions.entries)
-            addEntry(list, session.SessionId, jint(session.SessionIdType), getJavaIpVersion(session.portal),
+            addEntry(list, session.SessionId, jint(session.SessionIdType), getIpVersionForJava(session.portal),
                      jint(session.portal.port), getAddressBytes(session.portal));
         return RM_STATUS_OK;
     });

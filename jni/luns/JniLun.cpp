@@ -88,7 +88,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const auto create = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
     // The native does not call this version of the method. But each front end that the natives support has it.
-    type.checkFrontEndVersionByMethod<void(ByteArray, jint, jint, String)>("SetLunInfo");
+    type.throwIfFrontEndLacksMethod<void(ByteArray, jint, jint, String)>("SetLunInfo");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const auto setMaskable = type.method<void(jboolean)>("setLunMaskable");
     const auto setType = type.method<void(jint)>("setLunType");

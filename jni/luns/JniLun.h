@@ -111,7 +111,7 @@ public:
 
 private:
     template <typename FetchedList>
-    void storeSettings(const FetchedList& list);
+    void copySettingsFromList(const FetchedList& list);
 
     std::optional<std::map<FcpLun, Setting>> m_settings;
 };

@@ -59,7 +59,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    type.checkFrontEndVersionByMethod<jint()>("getScsiOSLun");
+    type.throwIfFrontEndLacksMethod<jint()>("getScsiOSLun");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.wrapList(listArg);
@@ -90,7 +90,7 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
     constexpr jint LEVEL_TARGET = 1;  // all other levels mean the port
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.wrapIntHolder(result);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         int32_t unmasked = 0;
         const RM_STATUS status = level == LEVEL_TARGET
                                      ? RM_GetLunUnMaskByTarget(host, port, java.readWwn(target), selector, &unmasked)

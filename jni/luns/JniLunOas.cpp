@@ -29,7 +29,7 @@ static OasSettings::Setting getStateAndPriority(const RM_OAS_LUN_ENTRY_V2& entry
 }
 
 template <typename FetchedList>
-void OasSettings::storeSettings(const FetchedList& list)
+void OasSettings::copySettingsFromList(const FetchedList& list)
 {
     if (list.status != RM_STATUS_OK)
         return;
@@ -55,16 +55,16 @@ OasSettings::OasSettings(const TargetPath& path)
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,
                                           .retryCodes = {},
                                           .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
-        storeSettings(fetchList(&RM_OAS_LUN_LIST_V2::entries, OPTIONS, [&](RM_OAS_LUN_LIST_V2* list) {
+        copySettingsFromList(fetchList(&RM_OAS_LUN_LIST_V2::entries, OPTIONS, [&](RM_OAS_LUN_LIST_V2* list) {
             list->version = VERSION;
             return RM_GetOASLunListV2(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
         }));
     } else {
-        storeSettings(fetchList(&RM_OAS_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
-                                [&](RM_OAS_LUN_LIST* list) {
-                                    return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT,
-                                                            list);
-                                }));
+        copySettingsFromList(
+            fetchList(&RM_OAS_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
+                      [&](RM_OAS_LUN_LIST* list) {
+                          return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
+                      }));
     }
 }
 

@@ -12,7 +12,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
     using SetParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetParams>("CeeInfo", "SetCeeInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         ZozoviParams chip{};
         const RM_STATUS status = RM_GetZozoviParams(host, port, &chip);
         // The version consists of four bytes. Byte 1 is a letter, which Java receives after the three numbers.
@@ -32,7 +32,7 @@ jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg
 {
     return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint)>("CeeAddnlInfo", "SetAddnlCeeInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_CEE_ADDL_PARAMS params{.version = 1};
         const RM_STATUS status = RM_CEE_GetAddlParams(host, port, &params);
         if (status == RM_STATUS_OK)
@@ -46,7 +46,7 @@ jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");  // this trace has no "()", unlike those of runNative()
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetZozoviParam(host, port, uint32_t(id), uint32_t(value));
     });
 }
@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
         void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
         // The Java method also has parameters for `fixed` and `fixed2`. These two arrays always contain the same
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");
         const auto getBandwidth = java.method<jbyte(jint)>("FcoePgInfo", "getPgBandwidth");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr int GROUP_COUNT = 3;  // the front end always sets this number of groups
         RM_ETS_PG groups{.groupCount = GROUP_COUNT};
         readBytes(getBitMap, info, groups.PgBitMap);
@@ -104,7 +104,7 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
     using SetFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) -> jint {
         const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
         memset(&fip, 0, sizeof fip);  // clears the whole union of `on` and `off`
         fip.version = 1;
@@ -135,7 +135,7 @@ jint Java_RmApiJni_JniSetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto getVersion = type.method<jint()>("getVersion");
         const auto getVlanId = type.method<jint()>("getVlanId");
 
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
         memset(&fip, 0, sizeof fip);
         fip.version = uint32_t(getVersion(info));

@@ -16,7 +16,7 @@ constexpr size_t MAX_FILE_NAME_LENGTH = 255;
 jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring fileArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const JavaText file = java.readText(fileArg, MAX_FILE_NAME_LENGTH);
         const char *source = file.c_str(), *destination = file.c_str();  // the copy has the same name
         return RM_SendHBAFileA(host, port, source, destination);
@@ -27,7 +27,7 @@ jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring file)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_VerifyFirmwareA(host, port, java.readText(file, MAX_FILE_NAME_LENGTH).c_str());
     });
 }
@@ -51,7 +51,7 @@ static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstr
     constexpr std::chrono::seconds DELAY_AFTER_DOWNLOAD{1};
     jniTrace(" JNI: %s\n", name);
     return runNative(env, {.trace = NO_TRACE, .delaysProcessEnd = true}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr uint32_t NO_FLAGS = 0;
         const RM_STATUS status =
             downloadFunction(host, port, java.readText(file, MAX_FILE_NAME_LENGTH).c_str(), NO_FLAGS);
@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {
-        java.checkFrontEndVersionByMethod<jbyte(jint)>("Wwn", "getWwnByte");
+        java.throwIfFrontEndLacksMethod<jbyte(jint)>("Wwn", "getWwnByte");
         return RM_STATUS_OK;
     });
 }
@@ -83,7 +83,7 @@ jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, js
 jint Java_RmApiJni_JniResetHBA(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_ResetHBA(host, port);
     });
 }

@@ -42,7 +42,7 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 {
     return runNativeReturningBool(env, {.trace = NO_TRACE}, [&](Java& java) {
         BootRecord record{kind};
-        return readBootSettings(java.readAddress(host, port), record) == RM_STATUS_OK && record.isConfigured();
+        return readBootSettings(java.readHostAndWwpn(host, port), record) == RM_STATUS_OK && record.isConfigured();
     });
 }
 
@@ -54,9 +54,9 @@ static void throwIfFrontEndLacksBootMethods(Java& java)
     using Z = jboolean;
     using I = jint;
     const JavaClass type = java.lookUpClass("BootParams");
-    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
-    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
-    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
+    type.throwIfFrontEndLacksMethod<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
+    type.throwIfFrontEndLacksMethod<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
+    type.throwIfFrontEndLacksMethod<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
 }
 
 jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject port, jobject params, jint kind)
@@ -70,7 +70,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
             deviceType.method<void(Wwn, jint, jint, ByteArray, jint)>("setBootDeviceParamsOpenBoot");
 
         BootRecord record{kind};
-        if (const RM_STATUS failed = readBootSettings(java.readAddress(host, port), record))
+        if (const RM_STATUS failed = readBootSettings(java.readHostAndWwpn(host, port), record))
             return failed;
         filler.fillCommonBootSettings(record);
         filler.fillKindSpecificSettings(record);
@@ -93,7 +93,7 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const BootParamsReader reader(java, params);
-        const PortAddress address = java.readAddress(host, port);
+        const PortAddress address = java.readHostAndWwpn(host, port);
         return writeBootSettings(address, reader.read(kind));
     });
 }
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 jint Java_RmApiJni_JniSetBootBiosState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jboolean enable)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetBootBiosState(host, port, enable != 0);
     });
 }
@@ -113,7 +113,7 @@ jint Java_RmApiJni_JniSetNetbootParams(JNIEnv* env, jobject, jobject hostArg, jo
 {
     constexpr size_t MAX_METHOD_NAME_LENGTH = 255;
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetNetbootParams(host, port, uint32_t(enable),
                                    enable ? java.readText(method, MAX_METHOD_NAME_LENGTH).c_str() : nullptr);
     });

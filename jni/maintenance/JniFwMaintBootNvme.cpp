@@ -11,14 +11,14 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const JavaClass type = java.lookUpClass("BootParams");
         // In the version of the front end that the natives support, the class has this method. The native does not call
         // the method, because BootParamsFiller stores each setting separately.
-        type.checkFrontEndVersionByMethod<SetAll>("setBootParamsEfiV2");
+        type.throwIfFrontEndLacksMethod<SetAll>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
         const auto setNvmeDevice =
             java.method<void(Wwn, Wwn, jint, String)>("NvmeBootDeviceParams", "setNVMeBootDeviceParams");
 
         // This native only reads EFI settings. `kind` only determines how many boot devices Java expects.
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_BOOT_PARAMS_EFI_V2 settings{};
         if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &settings))
             return failed;
@@ -93,7 +93,7 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const EFI_NVME_STRUCT entered = readNvmeBootParams(java, params);
         const RM_BOOT_PARAMS_EFI efi = reader.read(BOOT_EFI).efi;
 

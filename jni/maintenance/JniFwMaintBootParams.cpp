@@ -152,7 +152,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
     // The reader does not call this method, because getLunByte() returns the same bytes.
-    deviceType.checkFrontEndVersionByMethod<ByteArray(jboolean)>("getEightByteLun");
+    deviceType.throwIfFrontEndLacksMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
 // Reads the address of a boot target. A Java object of a device contains two addresses: the address that the front end
@@ -160,7 +160,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
 //
 // The LUN has 32 bits in Java, and up to 64 bits in the record. A negative number remains negative.
 template <typename Device>
-void BootParamsReader::readAddress(jobject device, Device& to) const
+void BootParamsReader::readTargetAddressFromJava(jobject device, Device& to) const
 {
     to.TargetWwpn = m_java.readWwn(m_getWwpn(device, ENTERED_VALUE));
     to.TargetDid = uint32_t(m_getDid(device, ENTERED_VALUE));
@@ -170,12 +170,12 @@ void BootParamsReader::readAddress(jobject device, Device& to) const
 void BootParamsReader::readBootDeviceFromJava(jobject device, size_t index, BootRecord& record) const
 {
     if (record.kind == BOOT_X86)
-        readAddress(device, record.x86.BootDevices[index]);
+        readTargetAddressFromJava(device, record.x86.BootDevices[index]);
     if (record.kind == BOOT_EFI)
-        readAddress(device, record.efi.BootDevices[index]);
+        readTargetAddressFromJava(device, record.efi.BootDevices[index]);
     if (record.kind != BOOT_OPEN_BOOT)
         return;
-    readAddress(device, record.openBoot);
+    readTargetAddressFromJava(device, record.openBoot);
     for (size_t i = 0; i < sizeof record.openBoot.EightByteLun; ++i)
         record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), ENTERED_VALUE));
     record.openBoot.TargetId = uint16_t(m_getTargetId(device, ENTERED_VALUE));

@@ -78,7 +78,7 @@ private:
     };
 
     template <typename Device>
-    void readAddress(jobject device, Device& to) const;
+    void readTargetAddressFromJava(jobject device, Device& to) const;
     void readBootDeviceFromJava(jobject device, size_t index, BootRecord& record) const;
 
     Java& m_java;

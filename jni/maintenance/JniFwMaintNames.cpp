@@ -54,7 +54,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
-        const Names names = readWwnsOfPort(java.readAddress(hostArg, portArg), which);
+        const Names names = readWwnsOfPort(java.readHostAndWwpn(hostArg, portArg), which);
         // If Java has passed an unknown kind, readWwnsOfPort() has not read any names.
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
@@ -91,7 +91,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
     return runNative(env, {.registersThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
         java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);
         java.throwIfNull(info);  // the native must not change the names if it cannot store their new status
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;

@@ -153,8 +153,8 @@ static Paths getPathsOrThrow(PathsResult result, const FailureAction& onFailure)
     return std::move(result.paths);
 }
 
-std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFailure,
-                                                const FailureAction& onListFailure) const
+std::optional<Routes> RendlowDriver::readMultipathRoutes(const FailureAction& onCountFailure,
+                                                         const FailureAction& onListFailure) const
 {
     const uint32_t count =
         readEntryCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
@@ -172,13 +172,13 @@ Routes RendlowDriver::readMultipathRoutesOrThrow(const FailureAction& onCountFai
                                                  const FailureAction& onListFailure,
                                                  const FailureAction& onNoRoutes) const
 {
-    std::optional<Routes> routes = readRoutes(onCountFailure, onListFailure);
+    std::optional<Routes> routes = readMultipathRoutes(onCountFailure, onListFailure);
     if (!routes)  // both calls have succeeded, but the driver has no routes
         onNoRoutes.printMessageAndThrow();
     return std::move(*routes);
 }
 
-PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage) const
+PathsResult RendlowDriver::readPathsOfRoute(const mplRouteEntry& route, const char* noMemoryMessage) const
 {
     return readPaths(route.routeId, MPL_MAX_PATHS, noMemoryMessage,
                      [&](mplPathList* list) { return call(RM_mplGetPathList, list); });
@@ -186,7 +186,7 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
 
 Paths RendlowDriver::readValidPathsOrThrow(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
-    Paths paths = getPathsOrThrow(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
+    Paths paths = getPathsOrThrow(readPathsOfRoute(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);  // removes invalid paths
     if (paths.empty())
         onFailure.printMessageAndThrow();

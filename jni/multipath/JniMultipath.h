@@ -170,12 +170,12 @@ public:
     // invalid entries. The other lists can also contain entries that the driver has not marked as valid.
 
     // Reads all routes. Returns nothing if the driver has no routes.
-    std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
-                                     const FailureAction& onListFailure = {}) const;
-    // Like readRoutes(), but ends the native if the driver has no routes.
+    std::optional<Routes> readMultipathRoutes(const FailureAction& onCountFailure = {},
+                                              const FailureAction& onListFailure = {}) const;
+    // Like readMultipathRoutes(), but ends the native if the driver has no routes.
     Routes readMultipathRoutesOrThrow(const FailureAction& onCountFailure = {}, const FailureAction& onListFailure = {},
                                       const FailureAction& onNoRoutes = {}) const;
-    PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
+    PathsResult readPathsOfRoute(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
     // Returns the valid paths of the route. Ends the native if there are none.
     Paths readValidPathsOrThrow(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;

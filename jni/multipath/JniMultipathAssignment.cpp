@@ -245,7 +245,7 @@ struct ExtendableRoute {
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
-        Paths paths = driver.readRoutePaths(route).paths;
+        Paths paths = driver.readPathsOfRoute(route).paths;
         mpFilterPathList(paths);  // removes invalid paths
         if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.selectedDeviceText())
             continue;

@@ -7,7 +7,7 @@
 jint Java_RmApiJni_JniGetMpHostEnabled(JNIEnv* env, jobject, jbyteArray host, jbyteArray port)
 {
     return runNative(env, {.failureResult = 0},
-                     [&](Java& java) { return RendlowDriver(java.readAddress(host, port)).readPlatformType(); });
+                     [&](Java& java) { return RendlowDriver(java.readHostAndWwpn(host, port)).readPlatformType(); });
 }
 
 // Returns the number that the driver uses for the port, or -1 if there is none. Unlike other natives with an argument
@@ -16,7 +16,7 @@ jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostAr
 {
     constexpr jint NONE = -1;
     return runNative(env, {.failureResult = NONE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         int32_t instance = 0;
         return RM_mplGetAdapterDriverDeviceInstance(host, port, &instance) == RM_STATUS_OK ? instance : NONE;
     });

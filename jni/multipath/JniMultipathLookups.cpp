@@ -23,7 +23,7 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
 {
     for (const mplRouteEntry& route :
          driver.readMultipathRoutesOrThrow({.message = "\nERROR: GetValidationId:  back from route count."})) {
-        const auto [failed, paths] = driver.readRoutePaths(route, NO_PATH_MEMORY_MESSAGE);
+        const auto [failed, paths] = driver.readPathsOfRoute(route, NO_PATH_MEMORY_MESSAGE);
         if (failed)
             continue;
         // All paths of a route lead to the same device. A route without paths has only its own identifier of the

@@ -129,7 +129,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
             printToStdout(" error getting path info for path  %s.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        const auto [failed, paths] = driver.readRoutePaths(*route, NO_PATH_MEMORY_MESSAGE);
+        const auto [failed, paths] = driver.readPathsOfRoute(*route, NO_PATH_MEMORY_MESSAGE);
         if (failed)  // then `paths` is empty, so readPathInfo() finds nothing, and the native fails
             printToStdout("error getting path list for path  %s.\n", text.c_str());
         const std::optional<mplPathInfo> info = readPathInfo(driver, paths, text);
@@ -154,7 +154,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
 
         // The path can belong to any route of the host, and not only to the route of the selected device.
         for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
-            Paths paths = driver.readRoutePaths(route).paths;
+            Paths paths = driver.readPathsOfRoute(route).paths;
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});

@@ -18,7 +18,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
                 printToStdout("\nerror: unknown RouteId = %s.\n", name.c_str());
             return RM_STATUS_ERROR;
         }
-        auto [failed, paths] = driver.readRoutePaths(*route);
+        auto [failed, paths] = driver.readPathsOfRoute(*route);
         if (!failed && paths.empty())  // the route had no paths left, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);  // removes invalid paths

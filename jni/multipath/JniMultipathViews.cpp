@@ -50,10 +50,10 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         const auto setRoutes = type.method<void(jint, jint, String)>("SetPlatformMpRouteInfo");
         const auto setPaths = type.method<SetUnroutedPaths>("SetTargetMpPlatPathListInfo");
         java.throwIfNull(holder);
-        const RendlowDriver driver(java.readAddress(host, port));
+        const RendlowDriver driver(java.readHostAndWwpn(host, port));
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
-        if (std::optional<Routes> routes = driver.readRoutes()) {
+        if (std::optional<Routes> routes = driver.readMultipathRoutes()) {
             mpFilterRouteList(*routes);  // removes invalid routes
             setRoutes(holder, platform, jint(routes->size()), joinTexts(*routes, &mplRouteEntry::routeId));
         } else {
@@ -117,7 +117,7 @@ private:
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
             m_java.tryCallingJava([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
         };
-        std::optional<Routes> routes = driver.readRoutes();
+        std::optional<Routes> routes = driver.readMultipathRoutes();
         if (!routes)
             return set(m_style.nameWithoutRoutesOnHost, 0, m_style.pathsWithoutRoute, 0);
         mpFilterRouteList(*routes);  // removes invalid routes
@@ -200,7 +200,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, STYLE_OF_TARGET_ROUTE_INFO);
         const HBA_NAME target = java.readWwnFromBytes(targetArg);
-        RendlowDriver driver(java.readAddress(host, port));
+        RendlowDriver driver(java.readHostAndWwpn(host, port));
         if (onlySelectHost)
             return RM_STATUS_ERROR;
 
@@ -239,7 +239,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
             return UNKNOWN_DEVICE;
         }
         driver.selectDevice(path->validationId);
-        Routes routes = driver.readRoutes().value_or(Routes());
+        Routes routes = driver.readMultipathRoutes().value_or(Routes());
         mpFilterRouteList(routes);  // removes invalid routes
         setIndication(holder, jint(findRoute(routes, BY_DEVICE, driver.selectedDeviceText()) != nullptr));
         return RM_STATUS_OK;

@@ -21,7 +21,7 @@ constexpr size_t MAX_TEXT_LENGTH = 255;
 static jint setNumberAttribute(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const jint value = java.wrapIntHolder(holder).get();
         return RM_SetAdapterAttribute(host, port, tag, &value, sizeof value);
     });
@@ -51,7 +51,7 @@ jint Java_RmApiJni_JniSetVEPAState(JNIEnv* env, jobject, jobject host, jobject p
 jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring path)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         rmvntagconfigInfo file{.kind = RM_VNTAG_CONFIG_FILE};
         copyText(file.path, java.readText(path).view());
         return RM_SetVNTagConfigInfo(host, port, &file);
@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_ResetPortStatistics(host, port);
     });
 }
@@ -72,7 +72,7 @@ jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring speedArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const JavaText speed = java.readText(speedArg, MAX_TEXT_LENGTH);
         return RM_SetAdapterAttribute(host, port, ForcedLinkSpeed, speed.c_str(), uint32_t(speed.view().size() + 1));
     });
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
                                               jint mode, jint cableLength)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetPhyPortSpeedSettings(host, port, java.readText(speed, MAX_TEXT_LENGTH).c_str(), mode, cableLength);
     });
 }
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
         const JavaClass type = java.lookUpClass("FirmwareParameters");
         const auto newParam = type.constructor<>();
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto params = fetchEntries<RM_FwParam>(
             {.firstCapacity = MAX_PARAMS, .retryCodes = {}},
             [&](RM_FwParam* buffer, uint32_t* count) { return RM_GetFwParams(host, port, buffer, count); });
@@ -116,7 +116,7 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     constexpr size_t MAX_PARAM_NAME_LENGTH = 16;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_FwParam param{};
         copyText(param.name, java.readText(name, MAX_PARAM_NAME_LENGTH).view());
         const JavaText value = java.readText(valueArg, MAX_TEXT_LENGTH);
@@ -140,7 +140,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
         const auto newRange = rangeType.constructor<>();
         const auto setRange = rangeType.method<void(jbyte, jbyte, jint)>("SetPriorityLevelRangeEntry");
 
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         _RM_PRIORITY_LEVEL_LIST priorities{};
         if (const RM_STATUS failed = RM_GetPriorityLevelList(host, port, &priorities))
             return failed;
@@ -173,7 +173,7 @@ static bool canDriverStorePortPriority(HBA_NAME host, HBA_NAME port)
 jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jlong priority)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         char request[64];
         snprintf(request, sizeof request, "VOzudPriority=0x%llx", static_cast<unsigned long long>(priority));
         const int flags = canDriverStorePortPriority(host, port) ? SET_PARAM_PERMANENT : 0;

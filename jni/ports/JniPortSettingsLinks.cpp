@@ -17,7 +17,7 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
         const auto setHead = java.method<void(jint, jint, jint)>("LinkReconfigList", "SetConfigList");
         const auto addEntry = java.method<void(jint, String, jint)>("LinkReconfigList", "AddLCEntry");
         java.lookUpClass("LinkReconfigEntry");  // only checks that the class exists
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_LINK_RECONFIG_INFO info{};
         if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))
             return failed;
@@ -36,7 +36,7 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
                                           jboolean factoryDefaults)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_SetPortLinkReConfigInfo(host, port, uint32_t(id), factoryDefaults != 0);
     });
 }
@@ -68,7 +68,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto newEntry = entryType.constructor<>();
         const auto setEntry = entryType.method<SetLinks>("setTrunkEntry");
 
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return failed;
@@ -91,7 +91,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint mode)
 {
     return runNative(env, [&](Java& java) -> jint {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
             return failed;
         // RM_ReadWWN() makes the management library read the state of the port again. The names that it returns are not

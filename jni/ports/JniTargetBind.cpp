@@ -26,7 +26,7 @@ static RM_STATUS passBindingOptionsToJava(Java& java, jobject hostArg, jobject p
 {
     const auto setOptions = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
                                                                                                 "SetBindingCapability");
-    const auto [host, port] = java.readAddress(hostArg, portArg);
+    const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
     Word options = 0;
     const RM_STATUS status = readOptions(host, port, &options);
     const auto isSet = [&](size_t index) { return (options & BINDING_OPTIONS[index].bit) != 0; };
@@ -58,7 +58,7 @@ jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wanted)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         uint32_t options = 0;
         for (const auto& option : BINDING_OPTIONS)
             if (java.method<jboolean()>("BindingCapability", option.getter)(wanted))
@@ -73,7 +73,7 @@ jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         const auto setRanges = java.method<void(jint, jint, jint, jint, jint)>("BindingCapability", "SetScsiRanges");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_BindingRange range{};
         const RM_STATUS status = RM_GetRangeValue(host, port, &range);
         if (status == RM_STATUS_OK)
@@ -92,7 +92,7 @@ enum AutoBind : jint { AUTO_BIND_NOT_OFFERED = 0, AUTO_BIND_ON = 1, AUTO_BIND_OF
 jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         int32_t state = 0;
         if (RM_AutoPBState(host, port, &state) != RM_STATUS_OK || (state & AUTO_STATE_NOT_OFFERED))
             return AUTO_BIND_NOT_OFFERED;
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniSetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint enable)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_AutoPBConfigure(host, port, enable == AUTO_BIND_ON ? AUTO_STATE_ON : 0);
     });
 }
@@ -131,7 +131,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
     const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
     const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");
 
-    const auto [host, port] = java.readAddress(hostArg, portArg);
+    const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
     const auto found = fetchList(&RM_NodeInfo::entries, FETCH_OPTIONS,
                                  [&](RM_NodeInfo* buffer) { return readEntries(host, port, buffer); });
     list.fill(found.entries, [&](const RM_NodeInfoEntry& entry) -> jobject {
@@ -238,7 +238,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
-        type.checkFrontEndVersionByMethod<jint()>(method);
+        type.throwIfFrontEndLacksMethod<jint()>(method);
 
     const std::optional<HBA_NAME> wwpn = parseWwn(getWwpn(binding)), wwnn = parseWwn(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
@@ -259,8 +259,8 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
-        type.checkFrontEndVersionByMethod<void(jint)>("setStatus");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        type.throwIfFrontEndLacksMethod<void(jint)>("setStatus");
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         // Only lets Java refuse the change: if isNodeExist() throws an exception, the native ends before it changes the
         // bindings. The result is not used.
@@ -280,7 +280,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto setStatus = type.method<void(jint)>("setStatus");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         const RM_STATUS status = RM_RemovePersistentBinding(host, port, binding.list());
         if (status == RM_STATUS_OK)
@@ -292,7 +292,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniRemoveAllPersistentBindings(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_RemoveAllPersistentBindings(host, port);
     });
 }

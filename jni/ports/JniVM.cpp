@@ -54,7 +54,7 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         if (holder)
             java.runCatchingFailure([&] { setInfo = java.getClass(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         // Only the documentation of the remote host's agent says what the three texts and the number mean.
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
         // with a buffer for all of them.
         constexpr uint32_t FIRST_CAPACITY = 1;
         const JavaList list = wrapResultList(java, listArg);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries,
@@ -94,7 +94,7 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
     constexpr size_t MAX_NAME_LENGTH = 255;  // a request has space for this many bytes and a NUL
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const auto setInfo = lookUpVmInfoSetter(java);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_VM_ID machineId{};
         java.readText(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
@@ -134,7 +134,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
         const auto setHost = type.method<void(Wwn)>("SetProxyAddress");
         const auto setInfo = type.method<void(jint, String)>("SetVportInfo");
 
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const JavaText name = java.readText(machine, MAX_NAME_LENGTH);
         const auto ports =
             fetchList(&RM_VPORT_LIST::entries, createFetchOptions(MAX_PORTS),
@@ -162,7 +162,7 @@ jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject host
     return jstring(runNativeReturningObject(env, {}, [&](Java& java) -> jobject {
         const auto getPhysicalPort = java.method<Wwn()>("VportInfo", "getPhysicalPortWWN");
         const auto getWwpn = java.method<Wwn()>("VportInfo", "getPortWWN");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const RM_VPORT_KEY key{{java.readWwn(getPhysicalPort(virtualPort)), java.readWwn(getWwpn(virtualPort))}};
         RM_VM_NAME machine{};
         return RM_GetVMFromVPort(host, port, &key, &machine) ? nullptr : java.make<String>(machine.name);

@@ -31,7 +31,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         const auto setSupport = java.method<SetChecklist<jboolean, jboolean>>("HbaAttributes", "SetNpivSupport");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         uint32_t readiness = 0;
         int32_t support = 0;
         const RM_STATUS status = RM_VPReadyStatus(host, port, &readiness, &support);
@@ -50,7 +50,7 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const IntHolder count = java.wrapIntHolder(holder);
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const auto ports = fetchList(&RM_VPORT_LIST::entries, {.firstCapacity = 256},
                                      [&](RM_VPORT_LIST* list) { return RM_VPList(host, port, list); });
         if (ports.status == RM_STATUS_OK)
@@ -65,7 +65,7 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
     // The front end expects BRIDGE_EXCEPTION from this native even if only the VM could not create an object.
     return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
         const RM_STATUS status = RM_VPGetAttributes(host, port, java.readWwn(virtualPort), &record);
         const bool hasLowestFlag = (record.flags & 0x1) != 0;  // the meaning of this flag is not documented
@@ -97,9 +97,9 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
         const auto getName = type.method<String()>("getVportName");
         const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
-        type.checkFrontEndVersionByMethod<SetChecklist<>>("setVportReadyStatusInfo");
+        type.throwIfFrontEndLacksMethod<SetChecklist<>>("setVportReadyStatusInfo");
 
-        const PortAddress address = java.readAddress(hostArg, portArg);
+        const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
         const bool hasGeneratedNames = getAutoCreate(info);
         const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
         const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
@@ -128,7 +128,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniDeleteVport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_VPDelete(host, port, java.readWwn(virtualPort));
     });
 }

@@ -76,7 +76,7 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
     const JavaClass type = java.lookUpClass("CIMHostCredentials");
     const auto getHostName = type.method<StringOrNull()>("getHostName");
     const auto getAddress = type.method<StringOrNull()>("getIpAddressStr");
-    type.checkFrontEndVersionByMethod<jint()>("getProtocol");
+    type.throwIfFrontEndLacksMethod<jint()>("getProtocol");
     const auto getPort = type.method<jint()>("getPort");
     const auto getUserName = type.method<StringOrNull()>("getUserName");
     const auto getPassword = type.method<StringOrNull()>("getPassWord");

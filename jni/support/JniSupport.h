@@ -191,7 +191,7 @@ public:
     // version has the given method or constructor. If it is missing, the native ends with BRIDGE_NO_METHOD. Use these
     // functions for methods that the native does not call.
     template <typename Signature>
-    void checkFrontEndVersionByMethod(const char* name, const char* message = nullptr) const
+    void throwIfFrontEndLacksMethod(const char* name, const char* message = nullptr) const
     {
         method<Signature>(name, message);
     }
@@ -282,10 +282,10 @@ public:
         return lookUpClass(type).method<Signature>(name);
     }
     template <typename Signature>
-    void checkFrontEndVersionByMethod(const char* type,
-                                      const char* name)  // see JavaClass::checkFrontEndVersionByMethod()
+    void throwIfFrontEndLacksMethod(const char* type,
+                                    const char* name)  // see JavaClass::checkFrontEndVersionByMethod()
     {
-        lookUpClass(type).checkFrontEndVersionByMethod<Signature>(name);
+        lookUpClass(type).throwIfFrontEndLacksMethod<Signature>(name);
     }
 
     // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has
@@ -295,8 +295,8 @@ public:
     HBA_NAME readWwn(jobject wwn);
     HBA_NAME readMac(jobject mac);                // reads 8 bytes: a MAC address, followed by two zero bytes
     HBA_NAME readWwnFromBytes(jbyteArray bytes);  // converts the first 8 bytes
-    PortAddress readAddress(jobject hostWwn, jobject portWwn);
-    PortAddress readAddress(jbyteArray host, jbyteArray port);
+    PortAddress readHostAndWwpn(jobject hostWwn, jobject portWwn);
+    PortAddress readHostAndWwpn(jbyteArray host, jbyteArray port);
     // Reads the address, and whether it is an IPv6 address. The TCP port in the result is 0.
     RM_IP_INFO readIpAddress(jobject tcpIpInfo);
     // Reads the address. The caller passes the IP version, which is not read from the Java object.
@@ -357,7 +357,7 @@ public:
     try {
         return step();
     } catch (const JavaFailure& failure) {
-        fail(onFailure.code ? onFailure.code : failure.code, onFailure.message);
+        throwFailure(onFailure.code ? onFailure.code : failure.code, onFailure.message);
     }
 
     // Prints the trace " JNI: Java_RmApiJni_JniName()", followed by `ending` and a line end.
@@ -383,7 +383,7 @@ private:
     };
 
     // Clears the pending exception, prints the message, and throws a JavaFailure.
-    [[noreturn]] void fail(jint code, const char* message = nullptr) const;
+    [[noreturn]] void throwFailure(jint code, const char* message = nullptr) const;
     jobject getCreatedObjectOrThrow(jobject object) const;
     void throwIfNotInstance(jobject object, jclass type) const;
     void throwIfShorterThan(jarray array, size_t count);
@@ -416,5 +416,5 @@ auto Method<Result(Parameters...)>::operator()(jobject object, Argument<Paramete
     else if constexpr (std::is_same_v<Result, StringOrNull>)
         return value.l ? std::optional(m_member.java->readText(jstring(value.l))) : std::nullopt;
     else if constexpr (!std::is_void_v<Result>)
-        return convertResult<Result>(value);
+        return convertJavaValueTo<Result>(value);
 }

@@ -64,7 +64,7 @@ constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) 
 // A value that does not come from the attribute block. The native itself passes it to the setter, as in
 // setInfo(object, values, {Argument<Mac>(mac)}).
 template <typename Type>
-constexpr AttributeRow given()
+constexpr AttributeRow givenByNative()
 {
     return {CODE_OF<Type>.text, AttributeRow::GIVEN};
 }

@@ -5,7 +5,7 @@
 
 // ---- Failures
 
-void Java::fail(jint code, const char* message) const
+void Java::throwFailure(jint code, const char* message) const
 {
     if (m_isPrintingExceptions)  // printExceptions() sets this flag
         m_env->ExceptionDescribe();
@@ -18,7 +18,7 @@ void Java::fail(jint code, const char* message) const
 void Java::throwIfNull(jobject object) const
 {
     if (!object)
-        fail(BRIDGE_NO_OBJECT);
+        throwFailure(BRIDGE_NO_OBJECT);
 }
 
 // Ends the native if the object is null, or if it does not belong to the class. The VM does not check this when it
@@ -26,13 +26,13 @@ void Java::throwIfNull(jobject object) const
 void Java::throwIfNotInstance(jobject object, jclass type) const
 {
     if (!object || !m_env->IsInstanceOf(object, type))
-        fail(BRIDGE_NO_OBJECT);
+        throwFailure(BRIDGE_NO_OBJECT);
 }
 
 jobject Java::getCreatedObjectOrThrow(jobject object) const
 {
     if (m_env->ExceptionCheck() || !object)
-        fail(m_noObjectCode);
+        throwFailure(m_noObjectCode);
     return object;
 }
 
@@ -49,7 +49,7 @@ bool Java::tryCallingJava(Callback<void()> step)
     const jint failure = runCatchingFailure(step);
     const bool hasThrown = failure == BRIDGE_EXCEPTION;
     if (failure && !hasThrown)
-        fail(failure);  // ends the native
+        throwFailure(failure);  // ends the native
     return !hasThrown;
 }
 
@@ -63,7 +63,7 @@ public:
         : m_java(java), m_outerClassCount(java.m_classes.size()), m_outerMembers(java.m_cachedMembers)
     {
         if (java.m_env->PushLocalFrame(jint(references)) != JNI_OK)
-            java.fail(java.m_noObjectCode);
+            java.throwFailure(java.m_noObjectCode);
     }
     ~Scope()
     {
@@ -115,7 +115,7 @@ JavaClass Java::lookUpClass(const char* name, const char* message)
             return {*this, type};
     const jclass type = m_env->FindClass(name);
     if (!type)
-        fail(BRIDGE_NO_CLASS, message);
+        throwFailure(BRIDGE_NO_CLASS, message);
     m_classes.emplace_back(name, type);
     return {*this, type};
 }
@@ -130,7 +130,7 @@ JavaMember JavaClass::lookUpMember(const char* name, const char* signature, cons
 {
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)
-        m_java->fail(BRIDGE_NO_METHOD, message);
+        m_java->throwFailure(BRIDGE_NO_METHOD, message);
     // A call of this method will also need the methods of the classes in its signature, such as Wwn. If one of them is
     // missing, the native must fail now, before it has changed anything.
     m_java->lookUpClassesInSignature(signature);
@@ -140,7 +140,7 @@ JavaMember JavaClass::lookUpMember(const char* name, const char* signature, cons
 jobjectArray JavaClass::newArray(size_t length) const
 {
     if (length > INT32_MAX)
-        m_java->fail(m_java->m_noObjectCode);
+        m_java->throwFailure(m_java->m_noObjectCode);
     return jobjectArray(m_java->getCreatedObjectOrThrow(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
 }
 
@@ -203,7 +203,7 @@ jvalue JavaMember::call(jobject object, char resultCode, std::span<const JavaVal
     return java->convertArgumentsAndCall(arguments, returnsObject, [&](const jvalue* values) {
         const jvalue value = callMethod(java->m_env, object, id, resultCode, values);
         if (java->m_env->ExceptionCheck() && !keepsException)
-            java->fail(BRIDGE_EXCEPTION);
+            java->throwFailure(BRIDGE_EXCEPTION);
         return value;
     });
 }

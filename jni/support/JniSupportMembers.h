@@ -37,7 +37,7 @@ inline MethodLookUp lookUp(const JavaClass& type, const char* name)
     return {type, name};
 }
 
-inline ConstructorLookUp lookUp(const JavaClass& type)
+inline ConstructorLookUp lookUpJavaConstructor(const JavaClass& type)
 {
     return {type};
 }

@@ -224,7 +224,7 @@ struct Argument<IntArray> : JavaValue {
 // ---- Results
 
 template <typename Type>
-auto convertResult(jvalue value)
+auto convertJavaValueTo(jvalue value)
 {
     if constexpr (std::is_same_v<Type, jboolean>) {
         return value.z != 0;

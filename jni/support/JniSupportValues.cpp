@@ -26,7 +26,7 @@ JavaText Java::readText(jstring string, size_t limit)
     JavaText text(size_t(m_env->GetStringUTFLength(string)));
     m_env->GetStringUTFRegion(string, 0, m_env->GetStringLength(string), text.data());
     if (m_env->ExceptionCheck())
-        fail(BRIDGE_NO_OBJECT);
+        throwFailure(BRIDGE_NO_OBJECT);
     return std::move(text).truncate(limit);
 }
 
@@ -90,7 +90,7 @@ size_t Java::length(jarray array)
 void Java::throwIfShorterThan(jarray array, size_t count)
 {
     if (length(array) < count)
-        fail(BRIDGE_NO_OBJECT);
+        throwFailure(BRIDGE_NO_OBJECT);
 }
 
 void Java::readBytes(jbyteArray array, void* to, size_t count)
@@ -128,7 +128,7 @@ void Java::setElement(jobjectArray array, size_t index, jobject element)
     throwIfShorterThan(array, index + 1);
     m_env->SetObjectArrayElement(array, jsize(index), element);
     if (m_env->ExceptionCheck())
-        fail(BRIDGE_EXCEPTION);
+        throwFailure(BRIDGE_EXCEPTION);
 }
 
 void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to)
@@ -143,7 +143,7 @@ void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uin
 jvalue Java::convertArgumentToJava(const JavaValue& value)
 {
     if (value.count > INT32_MAX)
-        fail(m_noObjectCode);
+        throwFailure(m_noObjectCode);
     jobject object = nullptr;
     switch (value.kind) {
         case JavaValue::READY:  // already a Java value
@@ -212,7 +212,7 @@ void Java::readBytesWithGetter(jobject object, const JavaMember& getByte, std::s
     for (jvalue index{.i = 0}; size_t(index.i) < to.size(); ++index.i) {
         to[size_t(index.i)] = uint8_t(m_env->CallByteMethodA(object, getByte.id, &index));
         if (m_env->ExceptionCheck())
-            fail(BRIDGE_EXCEPTION);
+            throwFailure(BRIDGE_EXCEPTION);
     }
 }
 
@@ -240,12 +240,12 @@ HBA_NAME Java::readWwnFromBytes(jbyteArray bytes)
     return name;
 }
 
-PortAddress Java::readAddress(jobject hostWwn, jobject portWwn)
+PortAddress Java::readHostAndWwpn(jobject hostWwn, jobject portWwn)
 {
     return {readWwn(hostWwn), readWwn(portWwn)};
 }
 
-PortAddress Java::readAddress(jbyteArray host, jbyteArray port)
+PortAddress Java::readHostAndWwpn(jbyteArray host, jbyteArray port)
 {
     return {readWwnFromBytes(host), readWwnFromBytes(port)};
 }

@@ -60,7 +60,7 @@ protected:
         // These two natives would change the results of all other natives: the first one unloads the management
         // library, and the second one switches on the demo mode, which reports invented adapters.
         const Names names = removeNames(readExportedNatives(), {"JniUnloadRmApi", "JniMorvaneMockupEnabled"});
-        std::vector<Native> natives = listNatives();
+        std::vector<Native> natives = listNativeMethods();
         std::erase_if(natives, [&](const Native& native) { return !names.contains(native.name); });
         return natives;
     }

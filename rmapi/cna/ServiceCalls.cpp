@@ -19,7 +19,7 @@ class DeadPorts {
 public:
     DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_capacity(count), m_count(count) {}
 
-    RM_STATUS fillList();
+    RM_STATUS fillPortList();
 
 private:
     RM_STATUS addFunctionsOfController(int32_t controller);
@@ -87,7 +87,7 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
 // m_filledCount counts the entries during the search. m_count is the count that the caller receives, so it only changes
 // at the end, or after a failure. A function without a MAC address (RM_STATUS_ERROR_PARTIAL_DATA) does not stop the
 // search.
-RM_STATUS DeadPorts::fillList()
+RM_STATUS DeadPorts::fillPortList()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
@@ -113,7 +113,7 @@ RM_STATUS CRM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!ports)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return count ? DeadPorts(ports, *count).fillList() : RM_STATUS_ERROR_INVALID_ARG;
+    return count ? DeadPorts(ports, *count).fillPortList() : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 int CRM_RunningInVM()

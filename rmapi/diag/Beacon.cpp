@@ -65,7 +65,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
         return RM_STATUS_ERROR;
     ConfigMailbox mailbox({.subsystem = SUBSYSTEM_COMMON, .opcode = GET_BEACON, .length = REQUEST_LENGTH});
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | FIBRE_CHANNEL_LINK;
-    const int result = mailbox.issue(board);
+    const int result = mailbox.send(board);
     traceBeaconReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
     // The reply contains the beacon state in the byte in which the request contained the port number.
     isOn = mailbox.payload()[0];
@@ -108,7 +108,7 @@ RM_STATUS writeSli4Beacon(int board, bool on, uint16_t seconds)
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | (hasDuration ? 0 : FIBRE_CHANNEL_LINK);
     mailbox.payload()[1] = on;
     storeLe(mailbox.payload() + 2, seconds);
-    const int result = mailbox.issue(board);
+    const int result = mailbox.send(board);
     traceBeaconReply("Diag_SetBeaconState", result, mailbox.status(), mailbox.responseStatus());
     return convertBeaconWriteResult(result, mailbox);
 }

@@ -89,7 +89,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         storeDPortStartFailure(*record, RM_DIAG_STATE_COMPLETE);
         return failed;
     }
-    const bool wasCanceled = changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED);
+    const bool wasCanceled = compareAndSetTestState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED);
     if (wasCanceled)
         return RM_STATUS_OK;
     if (!startDPortTestOnAdapter(board)) {
@@ -101,7 +101,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
     runningTest.keepMark();
     // If another thread has canceled the test since the start, the state is RM_DIAG_STATE_CANCELING.
     const bool wasCanceledMeanwhile =
-        !changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING);
+        !compareAndSetTestState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING);
     if (wasCanceledMeanwhile)
         Diag_CancelDPortTest(board);
     return RM_STATUS_OK;

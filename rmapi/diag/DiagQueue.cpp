@@ -244,7 +244,7 @@ RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_
 
 // ---- Stopping the service
 
-void CRizAdapterDiagnostic::CancelAll()
+void CRizAdapterDiagnostic::CancelAllTests()
 {
     // The waiting tests must be canceled first. The worker would start one of them as soon as the running test has
     // ended.

@@ -59,7 +59,7 @@ public:
     RM_STATUS GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results);
 
     // Cancels all tests of this port. The service calls this function before it ends the workers.
-    void CancelAll();
+    void CancelAllTests();
     // Ends tests that are still running on the adapter. The service calls this function after it has ended the workers.
     void StopTestsOnAdapter();
 

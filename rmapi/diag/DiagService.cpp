@@ -193,10 +193,10 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     return RM_STATUS_OK;
 }
 
-void CRizDiagnostics::CancelAll()
+void CRizDiagnostics::CancelAllTests()
 {
     if (const Queues queues = GetTestQueues(); queues)
-        std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
+        std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAllTests);
 }
 
 void CRizDiagnostics::Stop()
@@ -205,7 +205,7 @@ void CRizDiagnostics::Stop()
     const Queues queues = GetTestQueues();
     if (!queues)
         return;
-    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
+    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAllTests);
     m_pool.reset();  // waits until all workers have ended
     m_workerCount = 0;
     // Now end the D_Port tests, which continue on the adapters without a worker.

@@ -22,7 +22,7 @@ public:
     // Cancels all tests, waits until their ports are back in service, and ends the workers.
     void Stop();
     // Cancels all tests, but does not wait for them.
-    void CancelAll();
+    void CancelAllTests();
     // Returns the queue of a port, or null if the port is unknown.
     Queue AdapterDiagnosticLookup(HBA_NAME port);
     RM_STATUS DiagAvailable(HBA_NAME port, uint32_t* version);

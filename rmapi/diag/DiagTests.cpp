@@ -59,14 +59,14 @@ void CRizDiagBase::SetCanceledOrCompleteState()
     while (!isChanged) {
         const uint32_t state = State();
         const uint32_t endState = state == RM_DIAG_STATE_CANCELING ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE;
-        isChanged = changeState(m_results, state, endState);
+        isChanged = compareAndSetTestState(m_results, state, endState);
     }
 }
 
 int CRizDiagBase::Cancel()
 {
     for (const uint32_t state : {RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_PAUSED})
-        changeState(m_results, state, RM_DIAG_STATE_CANCELING);
+        compareAndSetTestState(m_results, state, RM_DIAG_STATE_CANCELING);
     return SUCCEEDED;
 }
 
@@ -236,7 +236,7 @@ void CRizDiagFTRTest::PerformTest()
 int CRizDiagFTRTest::Cancel()
 {
     CRizDiagBase::Cancel();
-    changeState(m_results, RM_DIAG_STATE_COMPLETE, RM_DIAG_STATE_CANCELED);
+    compareAndSetTestState(m_results, RM_DIAG_STATE_COMPLETE, RM_DIAG_STATE_CANCELED);
     return SUCCEEDED;
 }
 

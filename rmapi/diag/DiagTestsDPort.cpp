@@ -57,10 +57,11 @@ int CRizDiagDPort::Cancel()
     std::lock_guard lock(m_lock);
     // While the test is starting, this function only changes the state. Diag_RunDPortTest() then finds the new state,
     // and stops the test.
-    if (m_isFinal || changeState(m_record.results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_CANCELING))
+    if (m_isFinal || compareAndSetTestState(m_record.results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_CANCELING))
         return SUCCEEDED;
     // If the running test was already canceled, the adapter receives the stop command once more.
-    if (changeState(m_record.results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING) || isCanceled(m_record.results))
+    if (compareAndSetTestState(m_record.results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING) ||
+        isCanceled(m_record.results))
         Diag_CancelDPortTest(m_board);
     return SUCCEEDED;
 }

@@ -75,7 +75,7 @@ void stopDiagnostics()
 
 void CRM_CancelDiagnostics()
 {
-    gMainDiagnostic().CancelAll();
+    gMainDiagnostic().CancelAllTests();
 }
 
 // Reads the version of the diagnostics, and checks that the port supports them.

@@ -27,7 +27,7 @@ inline bool isCanceled(rm_diag_results& results)
 
 // Changes the state of a test from one state to another. If the present state is not `from`, changes nothing and
 // returns false.
-inline bool changeState(rm_diag_results& results, uint32_t from, uint32_t to)
+inline bool compareAndSetTestState(rm_diag_results& results, uint32_t from, uint32_t to)
 {
     return atomicWord(results.DiagState).compare_exchange_strong(from, to);
 }

@@ -140,6 +140,6 @@ RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycl
         return RM_STATUS_ERROR_TEST_RUNNING;
     EchoCycles test(board, *destination, pattern, *results);
     const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
-    runCycles(limits, *results, [&](uint32_t index) { return test.run(index); });
+    runTestCycles(limits, *results, [&](uint32_t index) { return test.run(index); });
     return test.status();
 }

@@ -65,8 +65,8 @@ void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag
 // Calls runCycle(index) for each cycle, until all cycles are complete, the test is canceled, or a cycle stops the test.
 // In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles.
 template <typename RunCycle>
-void runCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
-               const char* caller = __builtin_FUNCTION())
+void runTestCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
+                   const char* caller = __builtin_FUNCTION())
 {
     for (uint32_t index = 0, blocks = 0; index < limits.count && !isCanceled(results);) {
         const CycleResult result = runCycle(index);

@@ -330,7 +330,7 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
         const CounterReader counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
         LoopbackCycles test(board, internal, pattern, *results, loopback);
         const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
-        runCycles(
+        runTestCycles(
             limits, *results, [&](uint32_t index) { return test.run(index); }, mode);
         counters.read(statistics, additional);
         status = test.status();

@@ -57,7 +57,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
     // - results->DiagStatus is what the user of the test reads.
     RM_STATUS status = RM_STATUS_OK;
     const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
-    runCycles(limits, *results, [&](uint32_t index) {
+    runTestCycles(limits, *results, [&](uint32_t index) {
         Sli4Mailbox mailbox{};
         writeBufferDescription(mailbox, TRANSMIT_BUFFER_WORD, sent);
         writeBufferDescription(mailbox, RECEIVE_BUFFER_WORD, received);

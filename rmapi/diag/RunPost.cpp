@@ -11,7 +11,7 @@
 // of the mode.
 static bool switchAndTraceAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* name)
 {
-    const int reachedMode = environment.enter(mode);
+    const int reachedMode = environment.enterMode(mode);
     if (reachedMode == int(mode))
         trace(TRACE_ADAPTER, "[Diag_RunPostTest] Putting the HBA %s: KDL_SetDumpEnv(board, %d) SUCCESSFUL. \n", name,
               mode);

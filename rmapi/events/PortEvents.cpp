@@ -227,7 +227,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     return RM_STATUS_OK;
 }
 
-void stopPortEvents()
+void removeAllPortEventRegistrations()
 {
     Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);

@@ -11,7 +11,7 @@
 RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                        void** handle);
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
-void stopPortEvents();  // ends all registrations, and the threads that report events
+void removeAllPortEventRegistrations();  // ends all registrations, and the threads that report events
 
 // ---- Functions for the link monitor and the driver events, which report to the registered callbacks
 

@@ -323,7 +323,7 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
 {
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
-    const std::optional<uint8_t> marks = readRecoveryMarks(board);
+    const std::optional<uint8_t> marks = readCrashRecoveryMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenFirmwareParts(board) & PART_KERNEL)
         return 0;
 

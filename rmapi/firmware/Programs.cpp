@@ -32,7 +32,7 @@ RM_STATUS readAcceptedProgramsFromVpd(int board, std::string& list)
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     // The product data contain the list in the field V3.
-    const ReadResult<PortVpd> vpd = port->Vpd();
+    const ReadResult<PortVpd> vpd = port->GetOrReadVpd();
     list = vpd ? vpd->v3Text : "";
     return vpd.status;
 }

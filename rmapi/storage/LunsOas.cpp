@@ -116,7 +116,7 @@ RM_STATUS fillOasLunList(const HBA_NAME& port, const HBA_NAME& initiator, const 
 struct Writer {
     const char* traceName;
     int (*write)(const Path& path, int selector, uint64_t lun, Setting setting);
-    RM_STATUS (*convertResult)(int result);
+    RM_STATUS (*convertResultToStatus)(int result);
 };
 
 // Like convertOasReadResult(), for a change of a LUN. A change returns no list, so a status about the size of a list
@@ -181,7 +181,7 @@ RM_STATUS writeOasSettingOrRestorePrevious(const Path& path, const Writer& write
 {
     if (option != OAS_BOTH) {
         const int selector = option;  // OasOption and OasList use the same numbers (see the static_assert above)
-        return writer.convertResult(writer.write(path, selector, lun, setting));
+        return writer.convertResultToStatus(writer.write(path, selector, lun, setting));
     }
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
@@ -189,7 +189,7 @@ RM_STATUS writeOasSettingOrRestorePrevious(const Path& path, const Writer& write
     // Even if the driver reports one of these two errors, it may have changed the setting.
     const bool mayHaveChanged = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
     if (result != KDL_OK && !mayHaveChanged)
-        return writer.convertResult(result);
+        return writer.convertResultToStatus(result);
     if (result == KDL_OK) {
         result = writer.write(path, OAS_CONFIGURED, lun, setting);
         trace(TRACE_DETAIL, "%s Option 2 - config call: status=%d", writer.traceName, result);
@@ -198,7 +198,7 @@ RM_STATUS writeOasSettingOrRestorePrevious(const Path& path, const Writer& write
         const int restoreResult = writer.write(path, OAS_CURRENT, lun, previous);
         trace(TRACE_DETAIL, "%s: Backing out changes from driver backOutStatus=%d", writer.traceName, restoreResult);
     }
-    return writer.convertResult(result);
+    return writer.convertResultToStatus(result);
 }
 
 RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option)
@@ -223,7 +223,7 @@ RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option
         }
     }
     // "result" is the result of the last change only. An earlier change may have failed.
-    return hasFailed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResult(result);
+    return hasFailed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResultToStatus(result);
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ void loadStoredBindings(Port& port, Change change)
 }
 const OnChange onChange(loadStoredBindings);
 
-bool matchesPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
+bool isBindingForPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
 {
     switch (binding.by) {
         case BindBy::Wwnn:
@@ -45,7 +45,7 @@ bool matchesPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], c
 
 bool areBindingsForSamePort(const Binding& a, const Binding& b)
 {
-    return a.by == b.by && matchesPort(a, b.fcId, b.wwnn, b.wwpn);
+    return a.by == b.by && isBindingForPort(a, b.fcId, b.wwnn, b.wwpn);
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
     // again, so its target number can differ from the current number.
     const std::span<Target> currentTargets = list == BindingSet::Running ? targets(port) : std::span<Target>();
     for (const Target& target : currentTargets) {
-        const bool isBoundPort = matchesPort(binding, target.fcId, target.wwnn, target.wwpn);
+        const bool isBoundPort = isBindingForPort(binding, target.fcId, target.wwnn, target.wwpn);
         const bool hasNumber = target.scsiId == static_cast<int32_t>(binding.scsiId);
         if (isBoundPort && !hasNumber && target.scsiId >= 0)
             return BindResult::MappedElsewhere;
@@ -100,7 +100,7 @@ void removeAllStoredBindings(Port& port)
 const Binding* findBinding(const Port& port, const Target& target)
 {
     for (const Binding& binding : bindings(port)) {
-        if (matchesPort(binding, target.fcId, target.wwnn, target.wwpn))
+        if (isBindingForPort(binding, target.fcId, target.wwnn, target.wwpn))
             return &binding;
     }
     return nullptr;

@@ -78,7 +78,7 @@ std::string getPathBesideScenario(const std::string& scenarioFile, const std::st
 using Setter = bool (*)(PortState& state, const std::string& value);
 
 template <auto Member>
-bool setNumber(PortState& state, const std::string& text)
+bool setNumberMember(PortState& state, const std::string& text)
 {
     using T = std::remove_reference_t<decltype(state.*Member)>;
     uint64_t value;
@@ -94,7 +94,7 @@ template <auto Member>
 bool setOptionalNumberMember(PortState& state, const std::string& text)
 {
     if (text != "none")
-        return setNumber<Member>(state, text);
+        return setNumberMember<Member>(state, text);
     state.*Member = -1;
     return true;
 }
@@ -164,20 +164,20 @@ struct Field {
 };
 
 constexpr Field FIELDS[] = {
-    {"vendor", setNumber<&PortState::vendorId>},
-    {"device", setNumber<&PortState::deviceId>},
-    {"subsystem-vendor", setNumber<&PortState::subsystemVendorId>},
-    {"subsystem", setNumber<&PortState::subsystemId>},
-    {"domain", setNumber<&PortState::pciDomain>},
-    {"bus", setNumber<&PortState::pciBus>},
-    {"slot", setNumber<&PortState::pciDevice>},
-    {"function", setNumber<&PortState::pciFunction>},
-    {"revision", setNumber<&PortState::pciRevision>},
+    {"vendor", setNumberMember<&PortState::vendorId>},
+    {"device", setNumberMember<&PortState::deviceId>},
+    {"subsystem-vendor", setNumberMember<&PortState::subsystemVendorId>},
+    {"subsystem", setNumberMember<&PortState::subsystemId>},
+    {"domain", setNumberMember<&PortState::pciDomain>},
+    {"bus", setNumberMember<&PortState::pciBus>},
+    {"slot", setNumberMember<&PortState::pciDevice>},
+    {"function", setNumberMember<&PortState::pciFunction>},
+    {"revision", setNumberMember<&PortState::pciRevision>},
     {"protocol", setProtocol},
-    {"sli", setNumber<&PortState::sliMode>},
-    {"chip", setNumber<&PortState::chipId>},
-    {"family-flags", setNumber<&PortState::familyFlags>},
-    {"features", setNumber<&PortState::features>},
+    {"sli", setNumberMember<&PortState::sliMode>},
+    {"chip", setNumberMember<&PortState::chipId>},
+    {"family-flags", setNumberMember<&PortState::familyFlags>},
+    {"features", setNumberMember<&PortState::features>},
     {"wwpn", setWwnMember<&PortState::wwpn>},
     {"wwnn", setWwnMember<&PortState::wwnn>},
     {"factory-wwpn", setWwnMember<&PortState::factoryWwpn>},
@@ -193,10 +193,10 @@ constexpr Field FIELDS[] = {
     {"hba-index", setOptionalNumberMember<&PortState::hbaIndex>},
     {"scsi-host", setOptionalNumberMember<&PortState::scsiHost>},
     {"link", setLinkState},
-    {"persist-link-down", setNumber<&PortState::persistLinkDown>},
-    {"fc-id", setNumber<&PortState::fcId>},
-    {"speed", setNumber<&PortState::speed>},
-    {"temperature", setNumber<&PortState::temperature>},
+    {"persist-link-down", setNumberMember<&PortState::persistLinkDown>},
+    {"fc-id", setNumberMember<&PortState::fcId>},
+    {"speed", setNumberMember<&PortState::speed>},
+    {"temperature", setNumberMember<&PortState::temperature>},
 };
 
 // ---- The sections of the file

@@ -65,7 +65,7 @@ bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
     return true;
 }
 
-bool hasWwpn(const Port& port, const uint8_t wwpn[8])
+bool hasPhysicalOrVirtualWwpn(const Port& port, const uint8_t wwpn[8])
 {
     return memcmp(port->wwpn, wwpn, sizeof port->wwpn) == 0 || findVirtualPort(port, wwpn);
 }

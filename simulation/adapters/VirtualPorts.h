@@ -26,6 +26,6 @@ bool addVirtualPort(Port& port, const VirtualPort& added);
 bool removeVirtualPort(Port& port, const uint8_t wwpn[8]);
 
 // Returns whether `wwpn` is the name of this port or of one of its virtual ports.
-bool hasWwpn(const Port& port, const uint8_t wwpn[8]);
+bool hasPhysicalOrVirtualWwpn(const Port& port, const uint8_t wwpn[8]);
 
 }  // namespace sim

@@ -174,13 +174,13 @@ bool replaceSecret(_RM_DHCHAP_SECRET& secret, const _RM_DHCHAP_SECRET& newSecret
     return true;
 }
 
-bool hasValue(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
+bool isSecretEqualTo(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
 {
     return std::string(secret.value, secret.value + secret.length) == expected;
 }
 
 // Simulates an authentication with the remote entity, and stores its result in `state`.
-void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
+void simulateAuthentication(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
 {
     // Reasons for a failure: the remote entity has rejected the secret of the port, or the port has rejected the secret
     // of the remote entity.
@@ -192,10 +192,10 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
     state.state = DHCHAP_FAILED;
     // The two settings contain the secrets of the remote entity: the secret that it expects from the port, and the
     // secret that it sends itself. The authentication succeeds if the adapter has stored the same secrets.
-    if (!hasValue(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
+    if (!isSecretEqualTo(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
         state.failureReason = REJECTED_BY_PEER;
-    } else if (isBidirectional &&
-               !hasValue(secrets.remoteSecret, port.setting("authentication.remote-secret", "secret-of-the-fabric"))) {
+    } else if (isBidirectional && !isSecretEqualTo(secrets.remoteSecret, port.setting("authentication.remote-secret",
+                                                                                      "secret-of-the-fabric"))) {
         state.failureReason = PEER_REJECTED;
     } else {
         state.state = DHCHAP_AUTHENTICATED;
@@ -329,7 +329,7 @@ int KDL_InitiateAuthentication(int board, HBA_NAME localPort, HBA_NAME remoteEnt
             return NO_LINK;
         // A failed authentication also has a state, and KDL_GetAuthStatus() reports this state.
         _RM_DHCHAP_STATE newState{pair.localEntity, pair.remoteEntity};
-        authenticate(port, *entry, getSecretsForConnection(authentication.configuration, pair), newState);
+        simulateAuthentication(port, *entry, getSecretsForConnection(authentication.configuration, pair), newState);
         return authentication.states.addOrReplace(newState) ? int{KDL_OK} : LIST_FULL;
     });
 }

@@ -59,7 +59,7 @@ int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* tar
         return KDL_FAILED;
     if (port.getNumericSetting("oas", 1) == 0)
         return KDL_OAS_DISABLED;
-    if (!hasWwpn(port, initiator->wwn))
+    if (!hasPhysicalOrVirtualWwpn(port, initiator->wwn))
         return KDL_OAS_INITIATOR_UNKNOWN;
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }

@@ -20,8 +20,8 @@ void copyToBuffer(void* to, size_t bufferSize, const Bytes& from)
     std::copy_n(from.begin(), std::min(bufferSize, from.size()), static_cast<uint8_t*>(to));
 }
 
-HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
-                       const sim::ScsiCommand& command, const Buffers& buffers)
+HBA_STATUS sendScsiCommandToTarget(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
+                                   const sim::ScsiCommand& command, const Buffers& buffers)
 {
     // The reply of the target replaces these sense data. If an injected fault makes the call return
     // HBA_STATUS_SCSI_CHECK_CONDITION, there is no reply, but the caller still expects sense data.
@@ -46,24 +46,24 @@ HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name,
 HBA_STATUS sendScsiInquiry(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, HBA_UINT8 evpd, HBA_UINT32 page,
                            void* data, HBA_UINT32 dataSize, void* sense, HBA_UINT32 senseSize)
 {
-    return sendCommand(handle, "HBA_SendScsiInquiry", target, lun,
-                       sim::createInquiryCommand(evpd, static_cast<uint8_t>(page), dataSize),
-                       {data, dataSize, sense, senseSize});
+    return sendScsiCommandToTarget(handle, "HBA_SendScsiInquiry", target, lun,
+                                   sim::createInquiryCommand(evpd, static_cast<uint8_t>(page), dataSize),
+                                   {data, dataSize, sense, senseSize});
 }
 
 HBA_STATUS sendReadCapacity(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, void* data, HBA_UINT32 dataSize,
                             void* sense, HBA_UINT32 senseSize)
 {
-    return sendCommand(handle, "HBA_SendReadCapacity", target, lun, sim::createReadCapacityCommand(),
-                       {data, dataSize, sense, senseSize});
+    return sendScsiCommandToTarget(handle, "HBA_SendReadCapacity", target, lun, sim::createReadCapacityCommand(),
+                                   {data, dataSize, sense, senseSize});
 }
 
 HBA_STATUS sendReportLuns(HBA_HANDLE handle, HBA_WWN target, void* data, HBA_UINT32 dataSize, void* sense,
                           HBA_UINT32 senseSize)
 {
     constexpr HBA_UINT64 FIRST_LUN = 0;  // this LUN reports the list of all LUNs
-    return sendCommand(handle, "HBA_SendReportLUNs", target, FIRST_LUN, sim::createReportLunsCommand(dataSize),
-                       {data, dataSize, sense, senseSize});
+    return sendScsiCommandToTarget(handle, "HBA_SendReportLUNs", target, FIRST_LUN,
+                                   sim::createReportLunsCommand(dataSize), {data, dataSize, sense, senseSize});
 }
 
 const ApiFunctions scsiFunctions([](HBA_ENTRYPOINTSV2& table) {

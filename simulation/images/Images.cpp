@@ -364,7 +364,7 @@ std::string createUfiImage(const UfiContent& content)
 
 static constexpr size_t CHIP_TRAILER_SIZE = 16;
 
-void updateChipChecksum(std::string& file)
+void updateFcoeChipImageChecksum(std::string& file)
 {
     uint32_t sum = 0;
     for (size_t i = 0; i + CHIP_TRAILER_SIZE < file.size(); i += 4)
@@ -394,7 +394,7 @@ std::string createFcoeChipImage(const ChipContent& content)
     out.u32le(content.padded);
     out.u32le(content.type);
     out.u32le(content.version);
-    updateChipChecksum(file);
+    updateFcoeChipImageChecksum(file);
     return file;
 }
 

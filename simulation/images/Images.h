@@ -97,7 +97,7 @@ struct ChipContent {
     bool padded = false;  // whether there are additional bytes between the image and its trailer
 };
 std::string createFcoeChipImage(const ChipContent& content);
-void updateChipChecksum(std::string& file);  // corrects the checksum after a test has changed the file
+void updateFcoeChipImageChecksum(std::string& file);  // corrects the checksum after a test has changed the file
 
 // ---- Files with driver parameters, which have the extension .dpv
 

@@ -180,7 +180,7 @@ void createWritableFolder(const fs::path& path)
 void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& builds, int writableBuilds)
 {
     // Opens all folders first, because the mounts below can hide them.
-    const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
+    const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(getBuildFolder());
     std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
     for (const char* path : OVERLAY_FOLDERS) {
         // ORIGINAL_FOLDERS exists if this host is started inside another simulated host. The folder at `path` is then

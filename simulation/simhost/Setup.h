@@ -28,7 +28,7 @@ inline constexpr int STATUS_SIGNAL_BASE = 128;
 // simulation/scenarios/default.scn. If there is no such folder, returns the source folder from which this program was
 // built.
 std::filesystem::path projectFolder();
-std::filesystem::path buildFolder();  // the build to which this program belongs
+std::filesystem::path getBuildFolder();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
 // returns buildFolder().
 std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project);

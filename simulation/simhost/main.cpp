@@ -59,18 +59,18 @@ void sim::exitWithMessage(const std::string& message)
     exitWithError(message);
 }
 
-fs::path sim::buildFolder()
+fs::path sim::getBuildFolder()
 {
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path();
 }
 
 fs::path sim::projectFolder()
 {
-    for (fs::path folder : {buildFolder(), fs::weakly_canonical(SOURCE_FOLDER)})
+    for (fs::path folder : {getBuildFolder(), fs::weakly_canonical(SOURCE_FOLDER)})
         for (; folder.has_relative_path(); folder = folder.parent_path())
             if (fs::exists(folder / "simulation/scenarios/default.scn"))
                 return folder;
-    exitWithMessage("The folder of the project was not found. It must be above " + buildFolder().string() +
+    exitWithMessage("The folder of the project was not found. It must be above " + getBuildFolder().string() +
                     ", or still be " SOURCE_FOLDER ".");
 }
 
@@ -78,7 +78,7 @@ fs::path sim::projectFolder()
 // can write only to this build.
 fs::path sim::findFolderOfAllBuilds(const fs::path& project)
 {
-    const fs::path thisBuild = buildFolder();
+    const fs::path thisBuild = getBuildFolder();
     const fs::path allBuilds = fs::weakly_canonical(project / "build");  // this folder can be a link
     const bool isOutside = thisBuild.lexically_relative(allBuilds).native().starts_with("..");
     return isOutside ? thisBuild : allBuilds;

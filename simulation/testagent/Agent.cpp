@@ -20,7 +20,7 @@ std::mutex& mutexOfTestAgent()
 
 static constexpr uint8_t UNKNOWN_COMMAND = 0x01;
 
-static std::map<uint16_t, HandlerFunction>& handlers()
+static std::map<uint16_t, HandlerFunction>& handlersByOpcode()
 {
     static std::map<uint16_t, HandlerFunction> handlers;
     return handlers;
@@ -28,12 +28,12 @@ static std::map<uint16_t, HandlerFunction>& handlers()
 
 Handler::Handler(uint16_t opcode, HandlerFunction function)
 {
-    handlers()[opcode] = function;
+    handlersByOpcode()[opcode] = function;
 }
 
 bool hasHandler(uint16_t opcode)
 {
-    return handlers().contains(opcode);
+    return handlersByOpcode().contains(opcode);
 }
 
 // Returns the overriding handlers by their opcode. An opcode can have several of them, for example one for NIC
@@ -100,13 +100,13 @@ static uint8_t convertSecurityStatusToVendorByte(RM_STATUS refusal)
 static Reply callHandler(const Request& request, RM_STATUS securityStatus)
 {
     Reply reply(request);
-    const auto handler = handlers().find(request.opcode());
+    const auto handler = handlersByOpcode().find(request.opcode());
     // Secure management comes first. Overriding handlers come before the normal handler of the opcode.
     if (securityStatus != RM_STATUS_OK)
         reply.refuse(VENDOR_SPECIFIC, 0, convertSecurityStatusToVendorByte(securityStatus));
     else if (tryOverridingHandlers(request, reply))
         return reply;  // for example, the request was for a converged adapter
-    else if (handler == handlers().end())
+    else if (handler == handlersByOpcode().end())
         reply.refuse(UNKNOWN_COMMAND);
     else
         handler->second(request, reply);

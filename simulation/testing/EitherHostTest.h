@@ -51,7 +51,7 @@ protected:
         std::string setup;
         for (const std::string& change : changes) {
             setup += "adapterctl " + change + " >/dev/null\n";
-            EXPECT_TRUE(!isLocal() || adapterctl(change + " >/dev/null") == 0) << change;
+            EXPECT_TRUE(!isLocal() || runAdapterctl(change + " >/dev/null") == 0) << change;
         }
         host = isLocal() ? LOCAL_HOST : startRemoteHost(setup);
         name = isLocal() ? wwpnOf(port(deviceId)) : remoteWwpnOf(port(deviceId));

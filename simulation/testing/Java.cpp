@@ -174,7 +174,7 @@ Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
     return JavaVm::callJavaHelper("callNative", {name}, arguments);
 }
 
-std::vector<FrontEnd::Native> FrontEnd::listNatives()
+std::vector<FrontEnd::Native> FrontEnd::listNativeMethods()
 {
     // The indexes in the list that describes a native method, and in the list that describes one of its parameters.
     constexpr int NAME = 0, RESULT_TYPE = 1, PARAMETERS = 2;
@@ -189,7 +189,7 @@ std::vector<FrontEnd::Native> FrontEnd::listNatives()
     return natives;
 }
 
-std::vector<std::string> FrontEnd::callsIntoJava()
+std::vector<std::string> FrontEnd::listCallsIntoJava()
 {
     std::vector<std::string> calls;
     for (const Java& call : JavaVm::callJavaHelper("listCallsIntoJava", {}).elements())

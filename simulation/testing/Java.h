@@ -101,12 +101,12 @@ struct FrontEnd {
         std::string name, result;
         std::vector<Parameter> parameters;
     };
-    static std::vector<Native> listNatives();  // sorted by name
+    static std::vector<Native> listNativeMethods();  // sorted by name
 
     // ---- Calls from native methods into Java, for example "Wwn.getWwnByte", "PortInfo.<init>" or "ArrayList.add".
     // Each thread has its own record and its own failures.
 
-    static std::vector<std::string> callsIntoJava();  // all calls by the native method that was called last
+    static std::vector<std::string> listCallsIntoJava();  // all calls by the native method that was called last
     // Makes one of the calls from the next native method throw an exception: the first call if `callNumber` is 1, the
     // second if it is 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls
     // to this member count.

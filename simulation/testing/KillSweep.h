@@ -71,7 +71,7 @@ inline void resetPortMarksAndPrepareOperation(const SweepPlan& plan)
             continue;
         SlotLock port(unsigned(board), SlotLock::Clock::now());
         EXPECT_EQ(port.state(), SlotLock::State::Held);
-        port.setRecoveryMarks(0);
+        port.setCrashRecoveryMarks(0);
     }
     std::filesystem::remove(getLogDirectory() + "/wwnmgmt.dat");
     plan.prepare();

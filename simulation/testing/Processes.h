@@ -51,7 +51,7 @@ bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOthe
 }
 
 // Runs adapterctl with these arguments, and returns its exit status.
-inline int adapterctl(const std::string& arguments)
+inline int runAdapterctl(const std::string& arguments)
 {
     return WEXITSTATUS(system((std::string(sim::BUILD_DIR) + "/bin/adapterctl " + arguments).c_str()));
 }

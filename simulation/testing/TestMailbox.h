@@ -31,7 +31,7 @@ struct TestMailbox {
     uint32_t word(size_t offset) const { return loadLe<uint32_t>(bytes + offset); }
 
     // Sends the command with the function that supports this kind of adapter: SLI-3 or SLI-4.
-    int issue(const sim::Port& port, uint32_t retries = 0, uint32_t delay = 0)
+    int send(const sim::Port& port, uint32_t retries = 0, uint32_t delay = 0)
     {
         constexpr uint32_t WORDS = 64;  // length of the command, and of the reply
         return port->sliMode < 4 ? KDL_IssueMboxWithRetry(port->board, bytes, WORDS, WORDS, retries, delay)

@@ -221,7 +221,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(slowCallback, firstPort, &type, &handle),
                   RM_STATUS_OK);
         // The adapter of firstPort reports a warning from 90 degrees on, and so the library calls the callback.
-        adapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
+        runAdapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
         callbackEntered.get_future().wait();
 
         // The child must be able to remove the registration of its parent, and to register its own callback.

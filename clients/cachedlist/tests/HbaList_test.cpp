@@ -75,12 +75,12 @@ TEST_F(Changes, AreReportedWithTheirTypes)
         std::function<bool(const ReportedPort&)> isUpdated;
     } rows[] = {
         {.changedPart = "cable",
-         .change = [] { adapterctl("link 0 unplugged"); },
+         .change = [] { runAdapterctl("link 0 unplugged"); },
          .port = firstLocalPort,
          .expectedTypes = {HBALIST_INFO_CHANGED, HBALIST_TARGETS_CHANGED},
          .isUpdated = [](auto& port) { return port.targets.empty(); }},
         {.changedPart = "target",
-         .change = [] { adapterctl("add-target 1 50:00:00:00:00:00:00:09 1"); },
+         .change = [] { runAdapterctl("add-target 1 50:00:00:00:00:00:00:09 1"); },
          .port = secondLocalPort,
          .expectedTypes = {HBALIST_TARGETS_CHANGED},
          .isUpdated = [](auto& port) { return std::ranges::count(port.targets, NEW_TARGET) == 1; }},

@@ -18,7 +18,7 @@ TEST_F(ListLife, ContinuesWithTheNextDaemon)
     const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5, 0)), secondPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto countTargets = [&](const HBA_NAME& port) { return mainListener.ports().at(port).targets.size(); };
     daemon.stop();
-    adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
+    runAdapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
 
     // The program requests a cycle. This starts a new daemon, from which the list must receive the new target. So the
     // first port then has one target more than the second port.

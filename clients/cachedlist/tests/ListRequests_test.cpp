@@ -127,7 +127,7 @@ TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater
 
     // The daemon ends, and a port gets a new target. Another process starts a new daemon, whose cycle finds the target.
     sim::DaemonOnRequest::stop();
-    adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
+    runAdapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     ChildProcess otherProcess([] {
         Listener listener;
         startList(listener);

@@ -36,12 +36,12 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 
     // While nobody holds the port, its marks can be neither written nor read.
     addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
-    EXPECT_EQ(readRecoveryMarks(PORT_0.board), std::nullopt);
+    EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), std::nullopt);
 
     // The holder of the port sets a mark. Before that, the port has none.
     {
         const AdapterLock lock(PORT_0.board);
-        EXPECT_EQ(readRecoveryMarks(PORT_0.board), 0);
+        EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), 0);
         addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
     }
 
@@ -55,7 +55,7 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     // The next holder finds both marks, and clears the first one.
     {
         const AdapterLock lock(PORT_0.board);
-        EXPECT_EQ(readRecoveryMarks(PORT_0.board), IN_LOOPBACK | RESET_DUE);
+        EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), IN_LOOPBACK | RESET_DUE);
         clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_0.board, IN_LOOPBACK | RESET_DUE}}));
@@ -63,7 +63,7 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     // The function that the library calls now clears the remaining mark, before this process can use the port.
     setPortRecoveryFunction([](int board, uint8_t marks) { clearCrashRecoveryMarks(board, marks); });
     const AdapterLock lock(PORT_0.board);
-    EXPECT_EQ(readRecoveryMarks(PORT_0.board), 0);
+    EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), 0);
 }
 
 TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)

@@ -210,7 +210,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
     {
         const AdapterLock lock(PORT_0.board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readRecoveryMarks(PORT_0.board), std::nullopt);
+        EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), std::nullopt);
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
@@ -288,7 +288,7 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
     service.finish();
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     const AdapterLock lock(PORT_0.board);
-    EXPECT_EQ(readRecoveryMarks(PORT_0.board), IN_LOOPBACK);
+    EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), IN_LOOPBACK);
     clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
 }
 

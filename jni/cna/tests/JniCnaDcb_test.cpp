@@ -481,7 +481,7 @@ TEST_F(Dcb, StopsWritingSettingsWhenJavaFails)
 
         // The parts before the exception have been written, and their objects have received a status.
         const auto isStatus = [](const std::string& call) { return call.ends_with(".setCommitStatus"); };
-        const auto statusCount = size_t(std::ranges::count_if(callsIntoJava(), isStatus));
+        const auto statusCount = size_t(std::ranges::count_if(listCallsIntoJava(), isStatus));
         EXPECT_EQ(takeWrittenParts().size(), statusCount);
     };
     EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return writeSettings(info); }, expectOnlyEarlierPartsAreWritten),

@@ -225,7 +225,7 @@ protected:
         const auto expectFailureWithoutChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             constexpr char LAST_GETTER[] = "AuthenticateEntry.getDhPriority";
-            if (std::ranges::count(callsIntoJava(), LAST_GETTER) == 2 && failedCall != LAST_GETTER)
+            if (std::ranges::count(listCallsIntoJava(), LAST_GETTER) == 2 && failedCall != LAST_GETTER)
                 isSent = true;
             if (!isSent) {
                 EXPECT_EQ(readConfiguration(), before) << failedCall;

@@ -130,7 +130,7 @@ TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
 
     // The new daemon can first send an incomplete list of ports, which can cause additional events. So wait until it
     // has found a new target, and only then change the cable.
-    adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
+    runAdapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     waitForEvent(queue, HBALIST_TARGETS_CHANGED, port1);
     expectEventsForCable(queue);
 }

@@ -86,13 +86,13 @@ TEST_F(Discovery, EventQueueCanBeLimitedToLocalPorts)
     waitForEvent(queue, HBALIST_ADDED, REMOTE_PORT);
 
     // Unplug the cable of port 1, which has the board number 0.
-    adapterctl("link 0 unplugged");
+    runAdapterctl("link 0 unplugged");
     const Java unpluggedPort = waitForEvent(queue, HBALIST_INFO_CHANGED, port1)["port"];
     EXPECT_EQ(unpluggedPort["linkA"], LINK_DOWN);
     EXPECT_EQ(unpluggedPort["localIp"], 0x0A5B0001) << "the address of this host is 10.91.0.1";
 
     // Add a target to port 2, which has the board number 1.
-    adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
+    runAdapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
     const Java targets = waitForEvent(queue, HBALIST_TARGETS_CHANGED, port2)["targetList"];
     std::vector<HBA_NAME> targetNames;
     for (const Java& target : targets.elements())

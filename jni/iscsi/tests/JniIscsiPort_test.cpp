@@ -394,7 +394,7 @@ TEST_F(IscsiPort, UsesIpv6AddressesOfUserOnlyIfTheyAreSetManually)
         const Java settings = readNetwork().set("ipv6AutoAssign", row.isAutoAssigned);
         EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes(row.expectedGateway));
         EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
-        EXPECT_EQ(std::ranges::count(callsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), row.expectedReads);
+        EXPECT_EQ(std::ranges::count(listCallsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), row.expectedReads);
     }
 }
 

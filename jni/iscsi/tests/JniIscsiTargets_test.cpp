@@ -340,7 +340,7 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
         EXPECT_EQ(listSetFlags(request.substr(VALID_FLAGS, 4), validNames), row.expectedValid);
         EXPECT_EQ(listSetFlags(request.substr(CONTENT_FLAGS, 3), contentNames), row.expectedContent);
         const auto isReadOfChap = [](const std::string& call) { return call.find("Chap") != call.npos; };
-        EXPECT_EQ(std::ranges::count_if(callsIntoJava(), isReadOfChap), row.expectedReads);
+        EXPECT_EQ(std::ranges::count_if(listCallsIntoJava(), isReadOfChap), row.expectedReads);
     }
 }
 

@@ -37,7 +37,7 @@ protected:
         for (const std::string& change : changes) {
             setup += "adapterctl " + change + " >/dev/null\n";
             if (isLocal) {
-                EXPECT_EQ(adapterctl(change + " >/dev/null"), 0) << change;
+                EXPECT_EQ(runAdapterctl(change + " >/dev/null"), 0) << change;
             }
         }
         portName = wwpnOf(port(deviceId));

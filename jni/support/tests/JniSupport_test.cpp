@@ -432,7 +432,10 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
         {"bit of a wide attribute", {row::bit64(WIDE, 32)}, "true"},
         {"computed text", {row::computed(+repeatFirstLetter)}, "aa"},
         // write("abcd", 1, 2) prints two characters from index 1. The index is not in the block.
-        {"several arguments", {row::text(TEXT), row::given<jint>(), row::required(row::number(WORD))}, "bc", "write"},
+        {"several arguments",
+         {row::text(TEXT), row::givenByNative<jint>(), row::required(row::number(WORD))},
+         "bc",
+         "write"},
         {"missing required number", {row::required(row::number(SHORT))}, "", "print", BRIDGE_NO_ATTRIBUTE},
     };
     for (const auto& row : rows) {

@@ -270,7 +270,7 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
 RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char* failureText, const char* successText)
 {
     constexpr uint32_t PAUSE_BEFORE_NEXT_COMMAND_US = 500'000;
-    const int reached = environment.enter(state);
+    const int reached = environment.enterMode(state);
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
               failureText, state, reached);
@@ -286,7 +286,7 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
 // Puts an SLI-3 adapter into the state "warm start", in which it accepts volatile names.
 RM_STATUS enterWarmStartState(DumpEnvironment& environment)
 {
-    if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
+    if (environment.enterMode(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
     // The texts complete the traces "Failed to put HBA ..." and "Board is in ... mode".
     if (const RM_STATUS failed = enterAdapterState(environment, KDL_ENV_OFFLINE, "offline", "offline"))

@@ -282,7 +282,7 @@ static bool containsSubsystem(const VariantIds& ids, uint16_t subsystem, uint16_
 }
 
 // Returns 1 if these PCI ids belong to one of the given special models (see Variant).
-static int isVariant(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
+static int arePciIdsOfModel(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     for (const VariantIds& ids : VARIANTS)
         if ((ids.variant & variants) && ids.isDevice(device) && containsSubsystem(ids, subsystem, subsystemVendor))
@@ -292,95 +292,95 @@ static int isVariant(uint32_t variants, uint16_t device, uint16_t subsystem, uin
 
 int isPellixBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(PELLIX_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(PELLIX_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezovFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_FC_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_FC_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezov8GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_8GB_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_8GB_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezov16GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_16GB_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_16GB_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezov32GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_32GB_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_32GB_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezovFCoEBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_FCOE_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_FCOE_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezovNICBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_NIC_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_NIC_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isDirezovCNABladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DIREZOV_CNA_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DIREZOV_CNA_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isBeaconableBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(BEACONABLE_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(BEACONABLE_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isPellixGastrelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(GASTREL_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(GASTREL_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isKettirBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(KETTIR_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(KETTIR_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isOmbrelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(OMBREL_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(OMBREL_BLADE, device, subsystem, subsystemVendor);
 }
 
 int isCaskelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(CASKEL_BLADE, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(CASKEL_BLADE, device, subsystem, subsystemVendor);
 }
 
 // Recognizes adapters with two chips, each of which has two ports.
 int isDualDualChannelPellix(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DUAL_DUAL_CHANNEL_PELLIX, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DUAL_DUAL_CHANNEL_PELLIX, device, subsystem, subsystemVendor);
 }
 
 // Recognizes adapters with two chips, each of which has two ports.
 int isDualDualChannelCaskel(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DUAL_DUAL_CHANNEL_CASKEL, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DUAL_DUAL_CHANNEL_CASKEL, device, subsystem, subsystemVendor);
 }
 
 // Recognizes the Drussel models that the server manufacturer OEM_VENDOR_ZJ sells.
 int isDrusselZJxAVBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return isVariant(DRUSSEL_ZJ_AV, device, subsystem, subsystemVendor);
+    return arePciIdsOfModel(DRUSSEL_ZJ_AV, device, subsystem, subsystemVendor);
 }
 
 int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor)
 {
-    return vendor == MAKER && isVariant(DIREZOV_FC_NIC, device, subsystem, subsystemVendor);
+    return vendor == MAKER && arePciIdsOfModel(DIREZOV_FC_NIC, device, subsystem, subsystemVendor);
 }
 
 int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 {
-    return isVariant(BANDCORE_COPPER_PHY, device, subsystem, ANY_VENDOR);
+    return arePciIdsOfModel(BANDCORE_COPPER_PHY, device, subsystem, ANY_VENDOR);
 }
 
 // ---- Checks by board number
@@ -395,16 +395,16 @@ static int matchesDeviceId(int board, int (*isDevice)(uint32_t device))
     return getOrReadPciIds(board, ids) && isDevice(ids.device);
 }
 
-static int isVariant(uint32_t variants, const PciIds& ids)
+static int arePciIdsOfModel(uint32_t variants, const PciIds& ids)
 {
-    return isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
+    return arePciIdsOfModel(variants, ids.device, ids.subsystem, ids.subsystemVendor);
 }
 
-// Like isVariant(), for an adapter of this host.
+// Like arePciIdsOfModel(), for an adapter of this host.
 static int isBoardOfModel(int board, uint32_t variants)
 {
     PciIds ids;
-    return getOrReadPciIds(board, ids) && isVariant(variants, ids);
+    return getOrReadPciIds(board, ids) && arePciIdsOfModel(variants, ids);
 }
 
 // clang-format off
@@ -430,12 +430,12 @@ int isDirezovFCoEUsingBoardNum(int board) { return matchesDeviceId(board, isDire
 
 bool isQuostin(const PciIds& ids)
 {
-    return isVariant(QUOSTIN, ids);
+    return arePciIdsOfModel(QUOSTIN, ids);
 }
 
 bool isQuenor(const PciIds& ids)
 {
-    return isVariant(QUENOR, ids);
+    return arePciIdsOfModel(QUENOR, ids);
 }
 
 uint32_t findSilvarFamily(const PciIds& ids)
@@ -443,9 +443,9 @@ uint32_t findSilvarFamily(const PciIds& ids)
     if (!isOneOf<0xE100, 0xE131, 0xFC50>(ids.device))
         return 0;
     constexpr uint32_t SILVAR_A_FAMILY = 0xE10A, SILVAR_C_FAMILY = 0xE10C;
-    if (isVariant(SILVAR_A, ids))
+    if (arePciIdsOfModel(SILVAR_A, ids))
         return SILVAR_A_FAMILY;
-    return isVariant(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
+    return arePciIdsOfModel(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
 }
 
 // Returns 1 if the adapter belongs to Silvar, and then also stores its family code.

@@ -3,7 +3,7 @@
 //
 //     ConfigMailbox mailbox({.subsystem = 1, .opcode = 0x43, .length = 4});
 //     mailbox.payload()[0] = setting;
-//     if (mailbox.issue(board) != KDL_OK || mailbox.responseStatus() != 0) ...
+//     if (mailbox.send(board) != KDL_OK || mailbox.responseStatus() != 0) ...
 #pragma once
 
 #include <algorithm>
@@ -57,7 +57,7 @@ public:
 
     // Sends the command and returns the result of the driver library. The driver library tries a second time if the
     // adapter is busy, after this delay in milliseconds.
-    int issue(int board, uint32_t delay = 100)
+    int send(int board, uint32_t delay = 100)
     {
         constexpr uint32_t RETRIES = 1;
         const auto words = static_cast<uint32_t>((m_size + 3) / 4);

@@ -95,7 +95,7 @@ constexpr Command
     READ_FRU{"SC_GetFRUVPD", "VENDOR_READ_FRU_EEPROM", {VENDOR, 0x03, 0, 8}};
 // clang-format on
 
-// Sends a command and contains its response. The response is valid if issue() returns RM_STATUS_OK.
+// Sends a command and contains its response. The response is valid if send() returns RM_STATUS_OK.
 class Exchange : public ConfigMailbox {
 public:
     explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
@@ -106,11 +106,11 @@ public:
     {
     }
 
-    RM_STATUS issue(int board);
+    RM_STATUS send(int board);
     RM_STATUS read(int board);
     RM_STATUS insertPortNumberAndSend(int board, uint8_t& field, uint8_t linkType);
     int kdlStatus() const { return m_kdlStatus; }
-    // Returns true if the adapter has executed the command. Check this, because issue() returns RM_STATUS_OK for some
+    // Returns true if the adapter has executed the command. Check this, because send() returns RM_STATUS_OK for some
     // commands that the adapter has refused.
     bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
 
@@ -125,12 +125,12 @@ private:
     int m_kdlStatus = KDL_FAILED;
 };
 
-RM_STATUS Exchange::issue(int board)
+RM_STATUS Exchange::send(int board)
 {
     if (m_command.needsExtendedMailbox && !IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     traceStep("Entered");
-    m_kdlStatus = ConfigMailbox::issue(board);
+    m_kdlStatus = ConfigMailbox::send(board);
     const RM_STATUS result =
         SC_ProcessSliConfigResponseStatus(m_kdlStatus, status(), responseStatus(), additionalStatus());
     if (result)
@@ -148,11 +148,11 @@ RM_STATUS Exchange::issue(int board)
 RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox request = *this;
-    const RM_STATUS status = issue(board);
+    const RM_STATUS status = send(board);
     if (!succeeded() || !hasSameContent(request))
         return status;
     ConfigMailbox::operator=(request);
-    return issue(board);
+    return send(board);
 }
 
 // The link type in the upper two bits of a port number.
@@ -172,7 +172,7 @@ RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t l
         if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
     field = linkType | (number & NUMBER_MASK);
-    return issue(board);
+    return send(board);
 }
 
 // Copies the text at this offset up to the first blank.
@@ -195,7 +195,7 @@ RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting)
     if (!setting)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_BOOT_CONFIG);
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.send(board);
     if (status == RM_STATUS_OK)
         *setting = exchange.payload()[0];
     return status;
@@ -207,7 +207,7 @@ RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting)
     Exchange exchange(SET_BOOT_CONFIG);
     exchange.payload()[0] = static_cast<uint8_t>(setting);
     exchange.payload()[1] = CHANGE_SETTING;
-    return exchange.issue(board);
+    return exchange.send(board);
 }
 
 // Reads texts about the boot code: the versions of its parts, and the name of the IPL file.
@@ -216,7 +216,7 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
     if (!record)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_BOOT_TEXTS);
-    if (const RM_STATUS failed = exchange.issue(board))
+    if (const RM_STATUS failed = exchange.send(board))
         return failed;
     ByteReader in = exchange.responseBuffer();
     // Offsets in the response.
@@ -239,7 +239,7 @@ RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
     if (!id)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_ATTRIBUTES);
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.send(board);
     if (status == RM_STATUS_OK)
         *id = exchange.payload()[FLASH_PART];
     return status;
@@ -318,7 +318,7 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_PHY);
-    if (const RM_STATUS failed = exchange.issue(board))
+    if (const RM_STATUS failed = exchange.send(board))
         return failed;
     const uint8_t* details = exchange.payload();
     const auto read16Bits = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
@@ -340,7 +340,7 @@ static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t 
         return RM_STATUS_ERROR_INVALID_ARG;
     if (capacity < VPD_SIZE)
         return RM_STATUS_ERROR_SMALL_BUFFER;
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.send(board);
     if (exchange.kdlStatus() != KDL_OK)
         *length = 0;
     if (status)
@@ -382,7 +382,7 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
         Exchange exchange(READ_FRU);
         storeLe(exchange.payload(), CHUNK);
         storeLe(exchange.payload() + CHUNK_START, offset);
-        const RM_STATUS status = exchange.issue(board);
+        const RM_STATUS status = exchange.send(board);
         if (exchange.kdlStatus() == KDL_NOT_SUPPORTED)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
         if (status)
@@ -420,7 +420,7 @@ static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature,
     storeLe(exchange.payload(), feature);
     storeLe(exchange.payload() + LENGTH, length);
     memcpy(exchange.payload() + PARAMETERS, parameters, length);
-    return exchange.issue(board);
+    return exchange.send(board);
 }
 
 RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, const void* parameters)
@@ -453,7 +453,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     exchange.header()[15] = first;
     exchange.header()[14] = second;
     exchange.header()[3] = third;
-    if (const RM_STATUS failed = exchange.issue(board))
+    if (const RM_STATUS failed = exchange.send(board))
         return failed;
 
     ByteReader in = exchange.receivedResponse();
@@ -484,7 +484,7 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const Profil
     Exchange exchange(SET_PROFILE, request);
     storeLe(exchange.payload() + COUNT, count);
     memcpy(exchange.payload() + DESCRIPTORS, descriptors, size);
-    return exchange.issue(board);
+    return exchange.send(board);
 }
 
 // ---- The link
@@ -572,5 +572,5 @@ RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode)
 {
     Exchange exchange(SET_TRUNK_MODE);
     exchange.payload()[0] = static_cast<uint8_t>(mode);
-    return exchange.issue(board);
+    return exchange.send(board);
 }

@@ -80,7 +80,7 @@ struct RegionExchange {
         storeLe(mailbox.bytes + REGION, static_cast<uint16_t>(region));
         mailbox.setWord(LENGTH_WORD, length);
     }
-    int issue(int board, uint32_t size)
+    int send(int board, uint32_t size)
     {
         constexpr int SEPARATE_BUFFER_MODE = 5;
         constexpr int RETRIES = 3, DELAY_MS = 100;
@@ -97,7 +97,7 @@ struct RegionExchange {
 static RM_STATUS findPortNumberForDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
-        return readPortNumber(board, port);
+        return readPhysicalPortNumber(board, port);
     port = static_cast<uint32_t>(std::max(RizGetPortNumber(board), 0));
     return RM_STATUS_OK;
 }
@@ -116,7 +116,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     // An older adapter needs a mailbox command.
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
-    const int result = exchange.issue(board, size);
+    const int result = exchange.send(board, size);
     updateReasonForNoReplyToLastCommand(result, exchange.mailbox.status());
     if (result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == NOT_SUPPORTED)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -249,7 +249,7 @@ RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const 
     RegionExchange exchange(MBX_UPDATE_CONFIG, KDL_REGION_WRITE, region, length);
     storeLe(exchange.mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
     memcpy(exchange.data, image, length);
-    const int result = exchange.issue(board, length);
+    const int result = exchange.send(board, length);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     // If no space is reserved for the region in flash, the region does not exist yet.
@@ -362,7 +362,7 @@ static int eraseSector(int board, uint32_t address)
     // The next two words describe the data in the mailbox. An erase command contains only 4 bytes of data, which are 0.
     mailbox.setWord(3, DATA_SIZE);
     mailbox.setWord(4, DATA_OFFSET);
-    return mailbox.issue(board);
+    return mailbox.send(board);
 }
 
 // Sends the request KDL_REGION_CREATE or KDL_REGION_CLEAN_UP.
@@ -376,7 +376,7 @@ static int sendRegionRequest(int board, uint8_t request, int region, uint32_t le
     // The command contains the length in two fields.
     storeLe(mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
     mailbox.setWord(LENGTH_WORD, length);
-    return mailbox.issue(board);
+    return mailbox.send(board);
 }
 
 RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)

@@ -17,7 +17,7 @@ RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 {
     RegionMailbox mailbox{};
     mailbox.command() = MBX_READ_NV;
-    if (const RM_STATUS failed = convertRegionStatus(mailbox.issue(board), mailbox))
+    if (const RM_STATUS failed = convertRegionStatus(mailbox.send(board), mailbox))
         return failed;
     memcpy(image, mailbox.data(), sizeof *image);
     return RM_STATUS_OK;
@@ -33,7 +33,7 @@ RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
     RegionMailbox mailbox{};
     mailbox.command() = MBX_WRITE_NV;
     memcpy(mailbox.data(), image, sizeof *image);
-    return convertRegionStatus(mailbox.issue(board), mailbox);
+    return convertRegionStatus(mailbox.send(board), mailbox);
 }
 
 static bool hasPortName(const NvParams& image)

@@ -157,8 +157,8 @@ static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint3
 // creates one.
 static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
-    // Only a process that holds the port may use the table. readRecoveryMarks() returns a value only in this case.
-    const bool canUseTable = readRecoveryMarks(board).has_value();
+    // Only a process that holds the port may use the table. readCrashRecoveryMarks() returns a value only in this case.
+    const bool canUseTable = readCrashRecoveryMarks(board).has_value();
     if (!canUseTable)
         return 0;
     if (!partsToAdd && !isAnyAdapterHalfWritten())  // the table is empty, so there is nothing to remove

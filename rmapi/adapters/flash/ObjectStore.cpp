@@ -56,19 +56,19 @@ public:
         return header()[DETAILS];
     }
 
-    bool issue(int board)
+    bool send(int board)
     {
         constexpr uint32_t RETRY_DELAY_MS = 300'000;  // five minutes; the reason for such a long delay is not known
-        m_kdlStatus = ConfigMailbox::issue(board, RETRY_DELAY_MS);
+        m_kdlStatus = ConfigMailbox::send(board, RETRY_DELAY_MS);
         return m_kdlStatus == KDL_OK && responseStatus() == 0;
     }
     int kdlStatus() const { return m_kdlStatus; }
 
-    // Like issue(), but returns a status code and traces a failure. Do not use this function for WRITE_OBJECT, which
+    // Like send(), but returns a status code and traces a failure. Do not use this function for WRITE_OBJECT, which
     // has other status codes; see getStatusOfRefusedWrite().
     RM_STATUS sendAndConvertStatus(int board, const char* function, const char* name)
     {
-        if (issue(board))
+        if (send(board))
             return RM_STATUS_OK;
         trace(TRACE_ADAPTER, "[%s]Error reading %s: kdlStatus %d, rsp status x%04x, rsp additionalStatus x%04x\n",
               function, name, m_kdlStatus, responseStatus(), additionalStatus());
@@ -372,7 +372,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
                   "[SLI_CFG_WriteObject]Call KDL_IssueMboxWithRetryV2 for %s object: writeOffset: 0x%x, "
                   "desiredWriteLength: %d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
                   name, offset, chunk, 1, CHUNK, CHUNK_REQUEST);
-        if (!command.issue(board)) {
+        if (!command.send(board)) {
             trace(TRACE_ADAPTER,
                   "[SLI_CFG_WriteObject]Error writing %s object: writeOffset: 0x%x, desiredWriteLength: %d, "
                   "hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d, kdlStatus %d, rsp status "
@@ -414,7 +414,7 @@ RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
     if (!IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     ConfigMailbox mailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = GET_VERSIONS, .length = 2 * WIDTH});
-    const int kdlStatus = mailbox.issue(board);
+    const int kdlStatus = mailbox.send(board);
     trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion] MBX: kdlStat=%x, sliConfigStat=%x, SubCmdStat=%d\n", kdlStatus,
           mailbox.status(), mailbox.responseStatus());
     if (kdlStatus || mailbox.status() || mailbox.responseStatus()) {
@@ -481,7 +481,7 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V0] MBX Cmd: opCode=0x%x, subSystem=0x%x, request_length=0x%x, version=0x%x\n",
           GET_RESET_NEEDED, COMMON_SUBSYSTEM, 4, 0);
-    command.kdlStatus = command.issue(board);
+    command.kdlStatus = command.send(board);
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V0] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
           "SubCmdAddlStat=0x%x\n",
@@ -515,7 +515,7 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
     // In this trace, "prc" says whether the driver can reset the PCI bus. The other two values are always 0.
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] MBX Cmd: pmc=0x%x, ndc=0x%x, prc=0x%x\n", 0, 0,
           canResetPci);
-    command.kdlStatus = command.issue(board);
+    command.kdlStatus = command.send(board);
     record[VERSION_FLAGS] = command.payload()[VERSION_FLAGS] & SUPPORTS_VERSION_1;
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V1] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "

@@ -28,7 +28,7 @@ inline bool canDriverAccessFlashRegions(int board)
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 
-    int issue(int board)
+    int send(int board)
     {
         // With fewer words, the port name and the node name would not be complete. So smaller numbers are ignored.
         constexpr uint32_t MIN_WORDS = DATA_START / 4 + 6;
@@ -45,7 +45,7 @@ struct RegionMailbox : SliMailbox {
         bytes[4] = MEMORY;
         setWord(3, address);
         setWord(4, words);
-        return issue(board);
+        return send(board);
     }
 };
 static_assert(sizeof(RegionMailbox) == 512);

@@ -157,7 +157,7 @@ static RM_STATUS copyText(const TextBuffer& out, const std::string& value)
 
 static RM_STATUS copyVpdText(const TextBuffer& out, const HbaPort& port, std::string PortVpd::*text)
 {
-    const ReadResult<PortVpd> vpd = port.Vpd();
+    const ReadResult<PortVpd> vpd = port.GetOrReadVpd();
     if (!vpd)
         return vpd.status;
     const std::string& value = (*vpd).*text;
@@ -272,7 +272,7 @@ int RizGetPortNumber(int board)
     return getInventory().GetPortNumber(unsigned(board));
 }
 
-RM_STATUS readPortNumber(int board, uint32_t& number)
+RM_STATUS readPhysicalPortNumber(int board, uint32_t& number)
 {
     const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board));
     if (!port)

@@ -72,7 +72,7 @@ RM_API int RizGetPortNumber(int board);
 // Reads the number of the physical port, for commands that contain this number. Stores 0 if the port has no number.
 // Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port. Any other failure is the reason why the number cannot be
 // read. After a failure, do not send the command, because it could change another port.
-[[nodiscard]] RM_STATUS readPortNumber(int board, uint32_t& number);
+[[nodiscard]] RM_STATUS readPhysicalPortNumber(int board, uint32_t& number);
 // Returns the PCI ids from the inventory. Fails if the inventory has not been built yet. Prefer GetPciIds()
 // (Families.h), which then reads the ids from the adapter.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,

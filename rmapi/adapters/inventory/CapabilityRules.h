@@ -19,7 +19,7 @@ public:
     const PciIds& ids() { return getOrRead(m_ids, &HbaPort::GetOrReadPciIds); }
     const PortVpd& vpd()
     {
-        const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::Vpd);
+        const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::GetOrReadVpd);
         // If the adapter refuses to return its product data, Vpd() returns an empty record that is not cached.
         const bool isCached = &vpd == port.m_Vpd.getIfCached();
         m_isProvisional |= !isCached;

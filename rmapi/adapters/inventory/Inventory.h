@@ -77,7 +77,7 @@ struct HbaPort {
 
     // These functions read data from the adapter or the driver, and store them after the first success.
     ReadResult<PciIds> GetOrReadPciIds() const;
-    ReadResult<PortVpd> Vpd() const;
+    ReadResult<PortVpd> GetOrReadVpd() const;
     ReadResult<KdlDrvInfo> GetOrReadDriverInfo() const;
     // Returns the number of the physical port, or -1 if the port has no number.
     ReadResult<int32_t> GetOrReadPhysicalPortNumber() const;

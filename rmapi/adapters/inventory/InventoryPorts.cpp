@@ -283,7 +283,7 @@ using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
 
-ReadResult<PortVpd> HbaPort::Vpd() const
+ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
 {
     static const PortVpd NO_VPD;
     // If the adapter has refused to return its VPD, the next attempt follows only after a pause; see nextVpdAttempt.
@@ -329,7 +329,7 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     if (IsSli4Fc())
         if (const RM_STATUS failed = ReadPortLetterOrNumber(number); failed || number != -1)
             return failed;
-    const ReadResult<PortVpd> vpd = Vpd();
+    const ReadResult<PortVpd> vpd = GetOrReadVpd();
     if (vpd && vpd->portNumber != -1) {
         number = vpd->portNumber;
         return RM_STATUS_OK;
@@ -379,7 +379,7 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
     if (const ReadResult<int32_t> number = port->GetOrReadPhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
     nextVpdAttempt[board] = Clock::time_point{};  // a new inventory always tries to read the VPD
-    logIfFailed(log, "VPD", *port, port->Vpd());
+    logIfFailed(log, "VPD", *port, port->GetOrReadVpd());
     return port;
 }
 

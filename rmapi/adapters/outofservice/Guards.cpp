@@ -31,7 +31,7 @@ static RM_STATUS convertKdlResult(int kdlResult)
 // ---- Dump environment
 
 // Puts the adapter into a mode (KDL_ENV_*), and returns the mode that the adapter has reached.
-int DumpEnvironment::enter(uint32_t mode)
+int DumpEnvironment::enterMode(uint32_t mode)
 {
     markPortAsOutOfService();
     return KDL_SetDumpEnv(m_board, mode);

@@ -75,7 +75,7 @@ public:
     }
     ~DumpEnvironment() { end(); }
 
-    int enter(uint32_t mode);  // expects a KDL_ENV_* mode, and returns the mode that the adapter has reached
+    int enterMode(uint32_t mode);  // expects a KDL_ENV_* mode, and returns the mode that the adapter has reached
     RM_STATUS end();
     // Returns the mode that the adapter reached when end() tried to bring it online. If this was not KDL_ENV_ONLINE,
     // end() then reset the port, unless the guard was created with Reset::Never.

@@ -47,7 +47,7 @@ public:
     {
         if (m_checkStatus != RM_STATUS_OK)
             return m_checkStatus;
-        return dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
+        return dispatchByPort(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
     // Like runLocalOrRemote(), but calls `cim` if the host is a CIM host.
     RM_STATUS runLocalRemoteOrCim(auto local, auto remote, auto cim) const

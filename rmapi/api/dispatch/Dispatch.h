@@ -58,9 +58,10 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
 // Calls `cim` if `host` is the address of a CIM host. For all other addresses, only the port decides: calls `local` if
 // the port belongs to the computer on which this code runs, and `remote` if not.
 template <typename Local, typename Remote, typename Cim>
-RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
+RM_STATUS dispatchByPort(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote,
+                         const Cim& cim)
 {
-    return isCimHost(host) ? runImplementation(cim) : dispatch(port, local, remote);
+    return isCimHost(host) ? runImplementation(cim) : dispatchByPort(port, local, remote);
 }
 
 // Like dispatch(), but chooses only by the address of the host. Use this function for requests that concern a whole

@@ -18,7 +18,7 @@ static RM_STATUS validateAndSendBootParams(HBA_NAME host, HBA_NAME port, const R
 
 RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetBootParamsX86(port, params); },
         [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_X86); },
         [&] { return CIM_GetBootParamsX86(host, port, params); });
@@ -26,7 +26,7 @@ RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* 
 
 RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_SetBootParamsX86(port, params); },
         [&] {
             return validateAndSendBootParams(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86,
@@ -37,7 +37,7 @@ RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
 
 RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetBootParamsEFI(port, params); },
         [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_EFI); },
         [&] { return CIM_GetBootParamsEFI(host, port, params); });
@@ -45,7 +45,7 @@ RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* 
 
 RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_SetBootParamsEFI(port, params); },
         [&] {
             return validateAndSendBootParams(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI,
@@ -56,7 +56,7 @@ RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
 
 RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetBootParamsEFI_V2(port, params); },
         [&] { return RRM_GetBootParams_V2(host, port, params, BOOT_TYPE_EFI); },
         [&] { return CIM_GetBootParamsEFI_V2(host, port, params); });
@@ -64,7 +64,7 @@ RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EF
 
 RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_SetBootParamsEFI_V2(port, params); },
         [&] {
             return validateAndSendBootParams(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2,
@@ -76,7 +76,7 @@ RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PAR
 // Reads the boot settings for OpenBoot.
 RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetBootParamsOB(port, params); },
         [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
         [&] { return CIM_GetBootParamsOB(host, port, params); });
@@ -85,7 +85,7 @@ RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* pa
 // Writes the boot settings for OpenBoot.
 RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_SetBootParamsOB(port, params); },
         [&] {
             return validateAndSendBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB,

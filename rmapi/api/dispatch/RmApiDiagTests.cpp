@@ -48,7 +48,7 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t cyclesToRun = getCyclesOrUntilCanceled(cycles, infinite);
-    return dispatch(
+    return dispatchByPort(
         host, port,
         [&] { return LRM_DiagLoopBackTestV3(port, type, cyclesToRun, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagLoopBackTestV3(host, port, type, cyclesToRun, stopOnError, handle, infinite, pattern); },
@@ -80,7 +80,7 @@ RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
     cycles = getCyclesOrUntilCanceled(cycles, infinite);
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_DiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagPciLoopBackTestV2(host, port, cycles, stopOnError, handle, infinite, pattern); },
         [&] {
@@ -111,7 +111,7 @@ RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_DiagDPortTest(port, unused, handle); },
         [&] { return RRM_DiagDPortTest(host, port, unused, handle); },
         [&] { return CIM_DiagDPortTest(host, port, handle); });
@@ -168,7 +168,7 @@ RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, 
 
 RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_DiagCancelDiagnostic(port, handle); },
         [&] { return RRM_DiagCancelDiagnostic(host, port, handle); },
         // CIM_CancelDiagTest() needs no handle: it cancels nothing, because CIM hosts are not supported.

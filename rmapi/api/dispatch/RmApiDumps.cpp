@@ -33,7 +33,7 @@ static RM_STATUS checkPortAndDispatchByHost(const HBA_NAME& host, const HBA_NAME
     // by the port. But here, only the address of the host must decide. So both functions are runByAddress, which
     // chooses between `local` and `remote` by the address.
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
-    return dispatch(host, port, runByAddress, runByAddress, cim);
+    return dispatchByPort(host, port, runByAddress, runByAddress, cim);
 }
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
@@ -198,7 +198,7 @@ static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GenerateDump(host, port); }, [&] { return generateRemoteDump(host, port); },
         [&] { return CIM_GenerateDump(host, port); });
 }
@@ -214,7 +214,7 @@ RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
 // belong to this host. There is no such request to a remote host.
 RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_RetrieveFATDump2(port); }, REFUSED_FOR_REMOTE_PORTS,
         // CIM_RetrieveFATDump() writes nothing, because CIM hosts are not supported. So it needs no port.
         [&] { return CIM_RetrieveFATDump(host); });

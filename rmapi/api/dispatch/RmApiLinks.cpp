@@ -25,7 +25,7 @@ RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO
                                uint32_t* size)
 {
     // The request to a remote host has no field for `trunk`.
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetTrunkedSffData(port, trunk, data, size); },
         [&] { return RRM_GetTrunkedSffData(host, port, data, size); },
         [&] { return CIM_GetTrunkedSffData(host, port, trunk, data, size); });

@@ -27,7 +27,7 @@ RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_N
         return getNvmeTargets(host, port, list);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetAllNodeInfoV2(port, targetKind, list); },
         [&] { return RRM_GetAllNodeInfoV2(host, port, targetKind, list); },
         [&] { return CIM_GetTargetInfo(host, port, list); });

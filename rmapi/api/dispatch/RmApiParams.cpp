@@ -30,7 +30,7 @@ RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* param
     constexpr int PARAMS_OF_PORT = 0;
     if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetDriverParams(port, params, count); },
         [&] { return RRM_GetDriverParams(host, port, params, count); },
         [&] { return CIM_GetDriverParameters(host, port, PARAMS_OF_PORT, params, count); });
@@ -41,7 +41,7 @@ RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam*
     constexpr int PARAMS_OF_ALL_PORTS = 1;
     if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetDriverParamsGlobal(port, params, count); },
         [&] { return RRM_GetDriverParamsGlobal(host, port, params, count); },
         [&] { return CIM_GetDriverParameters(host, port, PARAMS_OF_ALL_PORTS, params, count); });

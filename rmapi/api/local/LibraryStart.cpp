@@ -120,11 +120,11 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
     return isLoaded;
 }
 
-bool openSemaphores(const char* callerName)
+bool allowPortWorkAndOpenSemaphores(const char* callerName)
 {
     // A killed process can leave a port out of service. The next thread that acquires the semaphore of such a port
     // calls bringPortBack().
-    setPortRecoveryFunction(bringPortBack);
+    setPortRecoveryFunction(bringPortBackIntoService);
     // Allow downloads and other work that must not be interrupted. The last stop of the library has forbidden such
     // work.
     UncutWork::allowNewUninterruptibleWork();

@@ -78,7 +78,7 @@ bool bringPortBackFromState(int board, const auto& state)
 
 // Brings a port back into service after the process that had taken it out of service was killed. `marks` says what this
 // process was doing. The caller holds the semaphore of the port.
-void bringPortBack(int board, uint8_t marks)
+void bringPortBackIntoService(int board, uint8_t marks)
 {
     // The time of the next attempt for each port. This array needs no lock, because a thread uses the entry of a port
     // only while it holds the semaphore of the port.

@@ -258,7 +258,7 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
     // The ports of both hosts see the same target with two LUNs.
     sim::Port& adapter = port(DIREZOV_G6);
     const std::string addTarget = "add-target " + std::to_string(adapter->board) + " 50:00:00:00:00:00:00:01 2";
-    ASSERT_EQ(adapterctl(addTarget), 0);
+    ASSERT_EQ(runAdapterctl(addTarget), 0);
     const sim::TestAgent agent(NETWORK, "adapterctl " + addTarget);
     constexpr HBA_NAME TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 1}};
     constexpr uint64_t LUN = 0x0100;  // the second LUN, in the format of FCP

@@ -94,7 +94,8 @@ RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_M
 RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state)
 {
     const auto lowByte = uint8_t(state);  // the function ignores the other bytes, see MalChannels.h
-    return writeFlags(MalNode(channel), MAL_ENABLED_DISABLED, {{"LogicalLinkState", lowByte}}, MAL_ALWAYS_WRITE);
+    return writeFlagProperties(MalNode(channel), MAL_ENABLED_DISABLED, {{"LogicalLinkState", lowByte}},
+                               MAL_ALWAYS_WRITE);
 }
 
 RM_STATUS MAL_SetChannelMgmtLPVID(int32_t channel, int32_t id)

@@ -71,12 +71,12 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 // ---- Groups and applications
 
-static void logFlags(const MalDcbAdminFlags& flags)
+static void logDcbFlags(const MalDcbAdminFlags& flags)
 {
     logNumbers({{ADMIN_HEADING_AND_ADVERTISE, flags.Advertise}, MEMBERS(&flags, Enabled, Willing)}, " = ");
 }
 
-static void logFlags(const MalDcbOperationalFlags& flags)
+static void logDcbFlags(const MalDcbOperationalFlags& flags)
 {
     logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, flags.Advertise},
                 {OPERATIONAL_MODE_LABEL, flags.OperationalMode},
@@ -87,7 +87,7 @@ static void logFlags(const MalDcbOperationalFlags& flags)
 template <typename Settings>
 static void logFlagsAndPriorityGroups(const Settings& settings)
 {
-    logFlags(settings.flags);
+    logDcbFlags(settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
         logLine("PG %d\n=====\nBandwidth = %d", i, settings.groups[i].Bandwidth);
         logLine("PG ID = %d", settings.groups[i].id);
@@ -116,7 +116,7 @@ template <typename Settings>
 static void logFlagsAndFirstApplication(const Settings& settings)
 {
     const MalAppTlvEntry* first = settings.entries;
-    logFlags(settings.flags);
+    logDcbFlags(settings.flags);
     logLine("Entry %d\n========\nOUI = %d", 0, first->OUI);
     logLine("PriorityBitMap = 0x%X", first->PriorityBitMap);
     logNumbers({MEMBERS(first, ProtocolID, ProtocolSelector)}, " = ");

@@ -40,13 +40,13 @@ struct FeatureNodes {
 
 // Reads the flags that the administrator has set for a DCB feature. MEMBERS() lists the flags: the property "Advertise"
 // is read into flags.Advertise, and so on.
-static RM_STATUS readFlags(const MalNode& node, MalDcbAdminFlags& flags)
+static RM_STATUS readDcbFlags(const MalNode& node, MalDcbAdminFlags& flags)
 {
     return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, Advertise, Enabled, Willing)}}});
 }
 
 // Reads the flags that show the current state of a DCB feature.
-static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
+static RM_STATUS readDcbFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 {
     return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, OperationalMode, Error, Synced)}}});
 }
@@ -54,7 +54,7 @@ static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 template <typename Flags>
 static RM_STATUS writeDcbFlags(const MalNode& admin, const Flags& flags)
 {
-    return writeFlags(admin, MAL_YES_NO, {MEMBERS(&flags, Enabled, Advertise, Willing)});
+    return writeFlagProperties(admin, MAL_YES_NO, {MEMBERS(&flags, Enabled, Advertise, Willing)});
 }
 
 // ---- LLDP and DCBX
@@ -76,7 +76,7 @@ RM_STATUS MAL_GetLldpProperties(int32_t port, MalLldpProps* lldp)
 
 RM_STATUS MAL_SetLldpProperties(int32_t port, const MalLldpProps* lldp)
 {
-    return writeFlags(findLldpNode(port), ON_OFF, {LLDP_ROWS(lldp)});
+    return writeFlagProperties(findLldpNode(port), ON_OFF, {LLDP_ROWS(lldp)});
 }
 
 static MalNode findDcbxNode(int32_t port)
@@ -94,9 +94,9 @@ RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
 {
     const MalNode node = findDcbxNode(port);
-    if (const RM_STATUS failed = writeFlags(node, {"CEE", "CIN"}, {MEMBERS(dcbx, DCBXMode)}))
+    if (const RM_STATUS failed = writeFlagProperties(node, {"CEE", "CIN"}, {MEMBERS(dcbx, DCBXMode)}))
         return failed;
-    return writeFlags(node, ON_OFF, {MEMBERS(dcbx, DCBXState)});
+    return writeFlagProperties(node, ON_OFF, {MEMBERS(dcbx, DCBXState)});
 }
 
 // ---- Priority flow control (PFC)
@@ -116,7 +116,7 @@ template <typename Values>
 static RM_STATUS readFlowControl(const MalNode& node, Values& values)
 {
     const RM_STATUS status = readProperties(node, {{MAL_HEX, {MEMBERS(&values, PriorityBitMap)}}});
-    return status ? status : readFlags(node, values.flags);
+    return status ? status : readDcbFlags(node, values.flags);
 }
 
 RM_STATUS MAL_GetPfcProperties(int32_t port, MalPriorityFlowProps* pfc)
@@ -166,7 +166,7 @@ static int32_t readPriorityGroupCountOrDefault(const MalNode& setting, int32_t d
 template <typename Flags>
 static RM_STATUS readFlagsAndPriorityGroups(const MalNode& setting, MalPgSettings<Flags>& values)
 {
-    RM_STATUS status = readFlags(setting, values.flags);
+    RM_STATUS status = readDcbFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
         status = readProperties(setting.findChildByNumber(GROUP, i),
                                 {{MAL_INTEGERS, {MEMBERS(&values.groups[i], Bandwidth)}},
@@ -320,7 +320,7 @@ static MalNode findApplicationsNode(int32_t port)
 template <typename Values>
 static RM_STATUS readApplications(const MalNode& setting, Values& values)
 {
-    RM_STATUS status = readFlags(setting, values.flags);
+    RM_STATUS status = readDcbFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
         const MalNode node = setting.findChildByNumber(APPLICATION, i);
         if (node.status())
@@ -342,8 +342,8 @@ RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
 // Writes only the flags for the applications, and not the applications.
 RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications)
 {
-    return writeFlags(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
-                      {MEMBERS(&applications->admin.flags, Advertise, Enabled, Willing)});
+    return writeFlagProperties(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
+                               {MEMBERS(&applications->admin.flags, Advertise, Enabled, Willing)});
 }
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)

@@ -45,7 +45,7 @@ RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProp
 RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios)
 {
     // With MAL_ALWAYS_WRITE, only 0 and 1 are valid. There is no value that means "do not change the flag".
-    return writeFlags(MalNode(physical), MAL_YES_NO, {{"iSCSIBIOSEnable", *enableBios}}, MAL_ALWAYS_WRITE);
+    return writeFlagProperties(MalNode(physical), MAL_YES_NO, {{"iSCSIBIOSEnable", *enableBios}}, MAL_ALWAYS_WRITE);
 }
 
 // ---- The initiator

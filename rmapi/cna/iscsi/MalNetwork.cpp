@@ -184,7 +184,7 @@ RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsPrope
 
 RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 {
-    return writeFlags(findIsnsNode(function), MAL_YES_NO, {{"iSNSEnabled", enable}}, MAL_ALWAYS_WRITE);
+    return writeFlagProperties(findIsnsNode(function), MAL_YES_NO, {{"iSNSEnabled", enable}}, MAL_ALWAYS_WRITE);
 }
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)

@@ -158,7 +158,7 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
         return property.status();
     return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}},
                           .fallbackStatus = RM_STATUS_ERROR_MAL}
-        .convertStatus(node.set(property, text));
+        .convertFailureStatus(node.set(property, text));
 }
 
 // Changes the VLAN. If DHCP is enabled, the present address comes from a DHCP server in the old VLAN, and is not valid

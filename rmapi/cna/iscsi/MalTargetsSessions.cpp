@@ -160,5 +160,5 @@ RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
 
 RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot)
 {
-    return writeFlags(MalNode(session), {"true", "false"}, {{"iSCSIBoot", boot}}, MAL_ALWAYS_WRITE);
+    return writeFlagProperties(MalNode(session), {"true", "false"}, {{"iSCSIBoot", boot}}, MAL_ALWAYS_WRITE);
 }

@@ -14,7 +14,7 @@ MalLastStatus readMalLastStatus()
     return {fetchStatus, code, copyFieldText(text)};
 }
 
-RM_STATUS MalFailureRule::convertStatus(RM_STATUS status) const
+RM_STATUS MalFailureRule::convertFailureStatus(RM_STATUS status) const
 {
     if (status == RM_STATUS_OK)
         return status;
@@ -53,7 +53,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
     const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.keepServiceStatus);
     if (value && outcome == RM_STATUS_OK)
         *value = result.value;
-    return rule.convertStatus(outcome);
+    return rule.convertFailureStatus(outcome);
 }
 
 RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const

@@ -52,7 +52,7 @@ struct MalFailureRule {
     bool keepServiceStatus = false;
 
     // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
-    RM_STATUS convertStatus(RM_STATUS status) const;
+    RM_STATUS convertFailureStatus(RM_STATUS status) const;
 };
 
 // With this rule, a failed action still counts as a success if the service has recorded the code MAL_SUCCESS for it.

@@ -76,7 +76,8 @@ RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalP
 RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* settings)
 {
     const MalNode nic(tag);
-    if (const RM_STATUS failed = writeFlags(nic, MAL_ENABLED_DISABLED, {MEMBERS(settings, SRIOVState, VEPAState)}))
+    if (const RM_STATUS failed =
+            writeFlagProperties(nic, MAL_ENABLED_DISABLED, {MEMBERS(settings, SRIOVState, VEPAState)}))
         return failed;
     if (isNewMacAddress(settings->MACAddress))  // otherwise all bits are 0 or 1, which means "keep the address"
         if (const RM_STATUS failed = nic.set("MacAddress", formatMacAddress(settings->MACAddress)))

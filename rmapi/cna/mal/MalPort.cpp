@@ -57,7 +57,7 @@ RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* set
     constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // recorded by the service if the beacon of another port is on
     const MalNode port(tag);
     if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
-        if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {MEMBERS(settings, PortState)}))
+        if (const RM_STATUS failed = writeFlagProperties(port, MAL_ENABLED_DISABLED, {MEMBERS(settings, PortState)}))
             return failed;
 
     // The parameters of the action "Beacon" are the duration in seconds, an interval, and the new state.

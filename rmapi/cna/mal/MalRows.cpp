@@ -277,8 +277,8 @@ RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_Proper
 
 // ---- Writing
 
-RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
-                     std::optional<int32_t> unchanged)
+RM_STATUS writeFlagProperties(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
+                              std::optional<int32_t> unchanged)
 {
     if (node.status())
         return node.status();

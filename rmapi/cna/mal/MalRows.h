@@ -130,10 +130,11 @@ struct MalFlag {
     int32_t value;
 };
 
-// Pass this constant to writeFlags() if a flag must be written in any case. Then MAL_UNCHANGED is not a valid value.
+// Pass this constant to writeFlagProperties() if a flag must be written in any case. Then MAL_UNCHANGED is not a valid
+// value.
 constexpr std::nullopt_t MAL_ALWAYS_WRITE = std::nullopt;
 
 // Writes the flags in the given order, and stops at the first failure. Does not write a flag whose value is
 // `unchanged`. Returns RM_STATUS_ERROR_PARAM_VALUE if a value is neither MAL_ENABLED, MAL_DISABLED nor `unchanged`.
-RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
-                     std::optional<int32_t> unchanged = MAL_UNCHANGED);
+RM_STATUS writeFlagProperties(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
+                              std::optional<int32_t> unchanged = MAL_UNCHANGED);

@@ -341,7 +341,7 @@ void CnaAdapter::CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;
     port.m_BoardNum = hbaPort.m_BoardNum;
-    if (const ReadResult<PortVpd> vpd = hbaPort.Vpd(); vpd && !vpd->model.empty())
+    if (const ReadResult<PortVpd> vpd = hbaPort.GetOrReadVpd(); vpd && !vpd->model.empty())
         m_ModelNumber = port.m_ModelText = vpd->model;
     if (!m_bOemIndicatorRead) {
         m_OemIndicator = SLI_CFG_GetOEMIndicator(hbaPort.m_BoardNum);
@@ -364,7 +364,7 @@ void CnaAdapter::AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port)
 {
     FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(hbaPort.m_HbaName, m_pLog));
     // If the product data (VPD) do not contain the model, they are incomplete. Then use the adapter's serial number.
-    const ReadResult<PortVpd> vpd = hbaPort.Vpd();
+    const ReadResult<PortVpd> vpd = hbaPort.GetOrReadVpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
     int32_t number = -1;  // keeps this value if the driver does not know the number
     hbaPort.ReadDisplayedPortNumber(number);

@@ -202,7 +202,7 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
     // If another thread has already cancelled the test, do not overwrite the state RM_DIAG_STATE_CANCELING.
     if (const uint32_t state = atomicWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
-        changeState(*results, state, RM_DIAG_STATE_RUNNING);
+        compareAndSetTestState(*results, state, RM_DIAG_STATE_RUNNING);
     LoopbackRun loopback(*this, kind, stopOnErrors, givenPattern, *results);
     loopback.run(cycles, infinite != 0);
     loopback.log(m_pLog);

@@ -79,9 +79,9 @@ void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);  // copies the WWPN, and converts its byte order
     BFS_SwapEfiLunParam(entry + LUN, &device.Lun);
-    DID.store(entry, int32_t(device.TargetDid));
-    HAS_WWPN.store(entry, device.TargetWwpn != HBA_NAME{});
-    HAS_DID.store(entry, device.TargetDid != 0);
+    DID.storeInImage(entry, int32_t(device.TargetDid));
+    HAS_WWPN.storeInImage(entry, device.TargetWwpn != HBA_NAME{});
+    HAS_DID.storeInImage(entry, device.TargetDid != 0);
 }
 
 // Checks all settings except for those of the link: the speed, the topology and the loop address.
@@ -155,7 +155,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
     initRegionImageWithSignature(image, REGION_SIZE_EFI, gSigRegion10);
-    storeSettings(*params, getEfiBootSettingsTable(board), image);
+    storeSettingsInImage(*params, getEfiBootSettingsTable(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeBootDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;

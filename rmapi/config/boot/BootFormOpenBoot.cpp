@@ -69,17 +69,17 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
 RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
     initRegionImageWithSignature(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
-    storeSettings(*params, SETTINGS, image);
+    storeSettingsInImage(*params, SETTINGS, image);
     memcpy(image + WWPN, &params->TargetWwpn, sizeof params->TargetWwpn);
     memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
-    DID.store(image, int32_t(params->TargetDid));
-    LUN.store(image, int32_t(params->Lun));
-    TARGET_ID.store(image, int32_t(params->TargetId));
+    DID.storeInImage(image, int32_t(params->TargetDid));
+    LUN.storeInImage(image, int32_t(params->Lun));
+    TARGET_ID.storeInImage(image, int32_t(params->TargetId));
 
     const bool hasWwpn = params->TargetWwpn != HBA_NAME{}, hasDid = params->TargetDid != 0;
-    HAS_WWPN.store(image, hasWwpn);
-    HAS_DID.store(image, hasDid);
-    HAS_DEVICE.store(image, hasWwpn || hasDid);
+    HAS_WWPN.storeInImage(image, hasWwpn);
+    HAS_DID.storeInImage(image, hasDid);
+    HAS_DEVICE.storeInImage(image, hasWwpn || hasDid);
     return RM_STATUS_OK;
 }
 

@@ -57,8 +57,8 @@ void loadBootDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 void storeBootDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);  // copies the WWPN, and converts its byte order
-    DID.store(entry, int32_t(device.TargetDid));
-    LUN.store(entry, int32_t(device.Lun));
+    DID.storeInImage(entry, int32_t(device.TargetDid));
+    LUN.storeInImage(entry, int32_t(device.Lun));
 }
 
 bool isUsed(const RM_BOOT_DEVICE_X86& device)
@@ -108,17 +108,17 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 {
     const std::span devices(params->BootDevices);
     initRegionImageWithSignature(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
-    storeSettings(*params, SETTINGS, image);
-    ALPA.store(image, params->DefaultAlpa.Value);
+    storeSettingsInImage(*params, SETTINGS, image);
+    ALPA.storeInImage(image, params->DefaultAlpa.Value);
     storeBootDevice(devices[0], image + FIRST_DEVICE);
 
-    ALWAYS_SET.store(image, true);
-    HAS_ALPA.store(image, params->DefaultAlpa.Value);
-    HAS_TIMER.store(image, params->PlogiRetryTimer.Value);
-    FIRST_HAS_DID.store(image, devices[0].TargetDid != 0);
-    FIRST_HAS_WWPN.store(image, devices[0].TargetWwpn != HBA_NAME{});
-    HAS_OTHER_DEVICES.store(image, std::ranges::any_of(devices.subspan(1), isUsed));
-    HAS_DEVICES.store(image, std::ranges::any_of(devices, isUsed));
+    ALWAYS_SET.storeInImage(image, true);
+    HAS_ALPA.storeInImage(image, params->DefaultAlpa.Value);
+    HAS_TIMER.storeInImage(image, params->PlogiRetryTimer.Value);
+    FIRST_HAS_DID.storeInImage(image, devices[0].TargetDid != 0);
+    FIRST_HAS_WWPN.storeInImage(image, devices[0].TargetWwpn != HBA_NAME{});
+    HAS_OTHER_DEVICES.storeInImage(image, std::ranges::any_of(devices.subspan(1), isUsed));
+    HAS_DEVICES.storeInImage(image, std::ranges::any_of(devices, isUsed));
     return RM_STATUS_OK;
 }
 

@@ -42,7 +42,7 @@ static uint32_t convertValueToImageBits(const ImageField& field, int32_t value)
 }
 
 // Writes the value of a setting into the image of a region.
-void ImageField::store(uint8_t* image, int32_t value) const
+void ImageField::storeInImage(uint8_t* image, int32_t value) const
 {
     // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
     // them.

@@ -30,7 +30,7 @@ struct ImageField {
 
     int32_t load(const uint8_t* image) const;
     // Writes a value into an image, in which the bits of this field must still be zero.
-    void store(uint8_t* image, int32_t value) const;
+    void storeInImage(uint8_t* image, int32_t value) const;
 };
 
 constexpr ImageField flagAt(uint8_t offset, uint32_t mask)
@@ -106,7 +106,7 @@ void loadSettingsFromImage(Record& record, BootSettingsTable<Record> settings, c
 }
 
 template <typename Record>
-void storeSettings(const Record& record, BootSettingsTable<Record> settings, uint8_t* image)
+void storeSettingsInImage(const Record& record, BootSettingsTable<Record> settings, uint8_t* image)
 {
     for (const BootSetting<Record>& setting : settings)
         setting.field.store(image, (record.*setting.member).Value);

@@ -139,15 +139,15 @@ static std::string_view getText(const RizSecText<SIZE>& from)
 }
 
 // Copies a text into the caller's buffer. RmEncryption.h requires that this buffer is large enough for every text.
-static void copyToCaller(char* to, std::string_view text)
+static void copyTextToCallerBuffer(char* to, std::string_view text)
 {
     to[text.copy(to, text.size())] = '\0';
 }
 
 template <size_t SIZE>
-static void copyToCaller(char* to, const char (&field)[SIZE])
+static void copyTextToCallerBuffer(char* to, const char (&field)[SIZE])
 {
-    copyToCaller(to, std::string_view(field, strnlen(field, SIZE - 1)));
+    copyTextToCallerBuffer(to, std::string_view(field, strnlen(field, SIZE - 1)));
 }
 
 // Calls a function of the encryption library whose only parameter is a text.
@@ -394,7 +394,7 @@ static RM_STATUS readKeyManagerText(const RizSecEntry<int32_t(RizSecClientName*)
     RizSecClientName found{};
     const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text != nullptr, &found);
     if (status == RM_STATUS_OK)
-        copyToCaller(text, found.text);
+        copyTextToCallerBuffer(text, found.text);
     return status;
 }
 
@@ -444,7 +444,7 @@ RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
     const bool hasValidArguments = name && (bits == 128 || bits == 256 || bits == 512);
     const RM_STATUS status = checkAndCallEncryptionLibrary(pRizSec_CreateKey, hasValidArguments, &key, bits);
     if (status == RM_STATUS_OK)
-        copyToCaller(name, getText(key));
+        copyTextToCallerBuffer(name, getText(key));
     return status;
 }
 
@@ -487,7 +487,7 @@ RM_STATUS CRM_GetRizSecInfo(char* text, RM_RizSecInfo* info)
     RizSecInfo found{};
     if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetInfo, hasValidArguments, &found))
         return failed;
-    copyToCaller(text, found.text);
+    copyTextToCallerBuffer(text, found.text);
     *info = found.numbers;
     return RM_STATUS_OK;
 }

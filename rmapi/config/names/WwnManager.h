@@ -81,7 +81,8 @@ private:
 
     // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
     // the new WWPN.
-    RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
+    RM_STATUS startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool needsCheck,
+                                        RM_WWN_STATUS* status);
     void readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
@@ -107,7 +108,7 @@ private:
     static void* DiscoveryThreadProc(void* manager);
     void DiscoveryProc();
     ChangeResult executeWwnChange(CRizWWN& record, const CRizWWN& before);
-    ChangeResult writeNames(const CRizWWN& planned);
+    ChangeResult writeWwnsToFileAndAdapter(const CRizWWN& planned);
     static RM_STATUS detectVolatileWwnsBeforeChange(CRizWWN record, bool& found);
     static RM_STATUS detectVolatileWwnsAfterChange(CRizWWN record, bool& found);
     void discoverWwnsInSan();

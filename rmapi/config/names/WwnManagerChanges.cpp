@@ -18,7 +18,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn
     if (!status)
         return RM_STATUS_ERROR_NULL_BUFFER;
     const bool needsCheck = !(kind & WWN_UNCHECKED);
-    return changeNames(*record, {{wwpn, wwnn}, kind & KIND_BITS}, needsCheck, status);
+    return startWwnChangeOrGetResult(*record, {{wwpn, wwnn}, kind & KIND_BITS}, needsCheck, status);
 }
 
 RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
@@ -51,7 +51,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     // The names are written also if they are already the non-volatile names. This cancels a pending change, and clears
     // the volatile names of the port.
     const bool needsCheck = !(kind & WWN_UNCHECKED);
-    return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, needsCheck, status);
+    return startWwnChangeOrGetResult(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, needsCheck, status);
 }
 
 RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status)
@@ -71,7 +71,8 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 // Starts a change, or returns its result. The first call queues the change, and returns
 // RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call with the same arguments
 // returns the result. If `needsCheck` is true, no other port may have the new WWPN.
-RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status)
+RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool needsCheck,
+                                                 RM_WWN_STATUS* status)
 {
     // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
     // adapter.
@@ -99,7 +100,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, c
     if (const ChangeResult refusal = checkWwnChangeIsAllowed(record, change, needsCheck); refusal.status)
         return refusal;
     record.m_Change = change;
-    record.m_ChangeNeedsCheck = needsCheck && !record.areOriginalNames(change.names);
+    record.m_ChangeNeedsCheck = needsCheck && !record.areOriginalWwns(change.names);
     record.m_ChangePending = true;
     IncrementPendingChangeCount();
     m_ChangeThread.Signal();
@@ -226,12 +227,12 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
     // the names of other ports. But a restore must wait until the initialisation thread has tried to read all ports.
     // (Other changes wait in requestDiscoveryUnlessDone(), if they need a check.) The log texts call m_Initialized
     // "m_bInitialzied".
-    const bool areOriginalNames = record.areOriginalNames(change.names);
-    if (areOriginalNames && !m_Initialized) {
+    const bool areOriginalWwns = record.areOriginalWwns(change.names);
+    if (areOriginalWwns && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};
     }
-    if (areOriginalNames || !needsCheck)
+    if (areOriginalWwns || !needsCheck)
         return {};
     if (const RM_STATUS discoveryStatus = requestDiscoveryUnlessDone())
         return {discoveryStatus};

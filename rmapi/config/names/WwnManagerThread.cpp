@@ -78,7 +78,7 @@ RM_STATUS CRizWWNMgmt::detectVolatileWwnsAfterChange(CRizWWN record, bool& found
 // Writes the planned change first to the data file (checkAndWriteWwnChangeToFile()), and then to the adapter
 // (ChangeAdapterWWN()). In the reverse order, the old names would be lost if the process was killed between the two
 // steps.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeWwnsToFileAndAdapter(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
     const auto& [names, kind] = planned.m_Change;
@@ -132,7 +132,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     CRizWWN planned = before;
     planned.m_Configured = names;
     planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
-    if (const ChangeResult failure = writeNames(planned); failure.status)
+    if (const ChangeResult failure = writeWwnsToFileAndAdapter(planned); failure.status)
         return failure;
     // The adapter has received the new names. Now store them in the record of this process, too.
     {

@@ -166,7 +166,7 @@ private:
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
-    bool areOriginalNames(const WwnPair& names) const
+    bool areOriginalWwns(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
     }

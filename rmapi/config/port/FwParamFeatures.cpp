@@ -59,7 +59,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
     if (enabled == static_cast<uint8_t>(enable))
         return RM_STATUS_OK;
     uint32_t number = 0;
-    if (const RM_STATUS failed = readPortNumber(board, number))
+    if (const RM_STATUS failed = readPhysicalPortNumber(board, number))
         return failed;
     // The command accepts port numbers up to 62. A larger number is sent as 0, but no known adapter has so many ports.
     const uint32_t numberInCommand = number <= LARGEST_PORT_NUMBER ? number : 0;

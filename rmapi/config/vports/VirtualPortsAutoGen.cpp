@@ -18,13 +18,13 @@
 namespace {
 
 // The content of region 18: the data from which the names of the next virtual port are generated.
-struct NameGenerator {
+struct VirtualPortNameTemplate {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
     uint16_t nextIndex;
     uint16_t reserved;
 };
-static_assert(sizeof(NameGenerator) == 20);
+static_assert(sizeof(VirtualPortNameTemplate) == 20);
 
 }  // namespace
 
@@ -43,14 +43,14 @@ void SwapWWN(HBA_NAME* name)
 // ---- The region
 
 // Converts the names from the byte order of the host to the byte order of the region, or back.
-static NameGenerator swapByteOrderOfNames(NameGenerator generator)
+static VirtualPortNameTemplate swapByteOrderOfNames(VirtualPortNameTemplate nameTemplate)
 {
-    SwapWWN(&generator.wwpn);
-    SwapWWN(&generator.wwnn);
-    return generator;
+    SwapWWN(&nameTemplate.wwpn);
+    SwapWWN(&nameTemplate.wwnn);
+    return nameTemplate;
 }
 
-static void traceNameGenerator(const NameGenerator& generator, const char* call = __builtin_FUNCTION())
+static void traceNameGenerator(const VirtualPortNameTemplate& generator, const char* call = __builtin_FUNCTION())
 {
     trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(generator.wwpn).c_str(),
           formatWwn(generator.wwnn).c_str(), generator.nextIndex);
@@ -75,11 +75,11 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
 
 // Reads the stored names and the counter from region 18. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region
 // has never been written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
-static RM_STATUS readVirtualPortNameGenerator(int board, NameGenerator& generator)
+static RM_STATUS readVirtualPortNameGenerator(int board, VirtualPortNameTemplate& nameTemplate)
 {
-    constexpr uint32_t MIN_SIZE = sizeof(NameGenerator);  // the region has only one valid size
+    constexpr uint32_t MIN_SIZE = sizeof(VirtualPortNameTemplate);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
-    NameGenerator stored;
+    VirtualPortNameTemplate stored;
     const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, MIN_SIZE,
                                              isSli4 ? readRegionOfSli4Adapter : BFS_ReadConfigRegion);
     // An SLI-4 adapter does not have this region until it is written for the first time.
@@ -87,15 +87,15 @@ static RM_STATUS readVirtualPortNameGenerator(int board, NameGenerator& generato
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    generator = swapByteOrderOfNames(stored);
+    nameTemplate = swapByteOrderOfNames(stored);
     return RM_STATUS_OK;
 }
 
 // Writes the stored names and the counter to region 18. SLI-3 and SLI-4 adapters need different commands. Returns false
 // if this fails.
-static bool writeVirtualPortNameTemplate(int board, const NameGenerator& generator)
+static bool writeVirtualPortNameTemplate(int board, const VirtualPortNameTemplate& nameTemplate)
 {
-    const NameGenerator stored = swapByteOrderOfNames(generator);
+    const VirtualPortNameTemplate stored = swapByteOrderOfNames(nameTemplate);
     if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
     uint32_t unusedResult = 0;
@@ -112,9 +112,9 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     }
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
-    const NameGenerator generator{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
-    traceNameGenerator(generator);
-    if (writeVirtualPortNameTemplate(board, generator))
+    const VirtualPortNameTemplate nameTemplate{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
+    traceNameGenerator(nameTemplate);
+    if (writeVirtualPortNameTemplate(board, nameTemplate))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
@@ -128,22 +128,22 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     int board;
     if (const RM_STATUS failed = checkPointersAndFindVportCapableBoard(port, wwpn && wwnn, board))
         return failed;
-    NameGenerator generator;
-    RM_STATUS status = readVirtualPortNameGenerator(board, generator);
+    VirtualPortNameTemplate nameTemplate;
+    RM_STATUS status = readVirtualPortNameGenerator(board, nameTemplate);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED) {
         if (VPAutoGenRegionInitialize(board) != RM_STATUS_OK)
             return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
-        status = readVirtualPortNameGenerator(board, generator);
+        status = readVirtualPortNameGenerator(board, nameTemplate);
     }
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    traceNameGenerator(generator);
-    if (generator.nextIndex > LAST_INDEX)
+    traceNameGenerator(nameTemplate);
+    if (nameTemplate.nextIndex > LAST_INDEX)
         return RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL;
     // The second byte makes each generated WWPN unique.
-    *wwpn = generator.wwpn;
-    wwpn->wwn[1] = uint8_t(generator.nextIndex);
-    *wwnn = generator.wwnn;
+    *wwpn = nameTemplate.wwpn;
+    wwpn->wwn[1] = uint8_t(nameTemplate.nextIndex);
+    *wwnn = nameTemplate.wwnn;
     return RM_STATUS_OK;
 }
 
@@ -151,16 +151,16 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 static RM_STATUS incrementVirtualPortNameCounter(int board)
 {
     constexpr int RETRIES = 3;
-    NameGenerator generator;
-    if (readVirtualPortNameGenerator(board, generator) != RM_STATUS_OK)
+    VirtualPortNameTemplate nameTemplate;
+    if (readVirtualPortNameGenerator(board, nameTemplate) != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    ++generator.nextIndex;
-    traceNameGenerator(generator, "VPAutoGenCreate");
-    if (writeVirtualPortNameTemplate(board, generator))
+    ++nameTemplate.nextIndex;
+    traceNameGenerator(nameTemplate, "VPAutoGenCreate");
+    if (writeVirtualPortNameTemplate(board, nameTemplate))
         return RM_STATUS_OK;
     // The trace contains only the further attempts.
     for (int retry = 0; retry < RETRIES; ++retry) {
-        if (writeVirtualPortNameTemplate(board, generator))
+        if (writeVirtualPortNameTemplate(board, nameTemplate))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
               RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);

@@ -50,7 +50,7 @@ std::string formatSerialDumpId(std::string_view serial)
 DumpId readAdapterDumpId(const HBA_NAME& port)
 {
     if (const HbaPort* found = getInventory().GetHbaPortObject(port)) {
-        const ReadResult<PortVpd> vpd = found->Vpd();
+        const ReadResult<PortVpd> vpd = found->GetOrReadVpd();
         return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isSerialRead = bool(vpd)};
     }
     // The inventory contains no object for this port. So the management service must read the serial number.

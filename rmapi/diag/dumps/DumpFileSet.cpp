@@ -115,7 +115,7 @@ RM_STATUS DumpFileSet::flushImageToDisk()
 // Closes the files. Which files the function also removes:
 // - If a file could not be written completely: all files, except a saved image and a text about a temperature event.
 // - Otherwise: only an empty image. The image is empty if the adapter stores no dump.
-RM_STATUS DumpFileSet::finish(bool writesEndMarks)
+RM_STATUS DumpFileSet::closeAndRemoveIncompleteFiles(bool writesEndMarks)
 {
     if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);

@@ -34,19 +34,20 @@ public:
     // If callerStream is not null, create() creates no files, and the text of the dump is written to this stream, which
     // stays open.
     explicit DumpFileSet(uint32_t family, FILE* callerStream = nullptr);
-    ~DumpFileSet() { finish(); }
+    ~DumpFileSet() { closeAndRemoveIncompleteFiles(); }
     DumpFileSet(const DumpFileSet&) = delete;
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
     RM_STATUS create(const std::string& id, bool textOnly);
     // Waits until the image file, which contains the dump of the firmware, is on the disk. After a success, the caller
-    // can delete the dump on the adapter, and finish() never removes the file. Without this call, finish() removes the
-    // file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or the text file is not complete.
+    // can delete the dump on the adapter, and closeAndRemoveIncompleteFiles() never removes the file. Without this
+    // call, finish() removes the file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or the text file is not
+    // complete.
     RM_STATUS flushImageToDisk();
     // Closes the files, and removes them if one of them could not be written completely. In this case, returns
     // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,
     // the function does not call Dump_TerminateDumpFiles() first. Callers pass false after a dump has failed.
-    RM_STATUS finish(bool writesEndMarks = true);
+    RM_STATUS closeAndRemoveIncompleteFiles(bool writesEndMarks = true);
 
     FILE* text;
     FILE* records = nullptr;

@@ -71,9 +71,9 @@ bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* 
 {
     constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs this time after a change of its mode
     // KDL_ENV_QUERY does not change the mode, and returns the present one.
-    int reachedMode = environment.enter(KDL_ENV_QUERY);
+    int reachedMode = environment.enterMode(KDL_ENV_QUERY);
     if (reachedMode != int(mode)) {
-        reachedMode = environment.enter(mode);
+        reachedMode = environment.enterMode(mode);
         trace(TRACE_DUMP, traceFormat, reachedMode);
     }
     riz_usleep(PAUSE);

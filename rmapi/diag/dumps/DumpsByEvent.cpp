@@ -47,7 +47,7 @@ RM_STATUS finishDump(DumpFileSet& files)
 {
     trace(TRACE_DUMP, "Dump Complete.");
     rm_printf("*** Dump: Normal Exit");
-    return files.finish();
+    return files.closeAndRemoveIncompleteFiles();
 }
 
 // ---- Newer adapters, whose firmware creates the dump
@@ -76,7 +76,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
         return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, LOGGED_FUNCTION_NAME)) {
-        files.finish(WITHOUT_END_MARKS);
+        files.closeAndRemoveIncompleteFiles(WITHOUT_END_MARKS);
         return failed;
     }
     const RM_STATUS deleteStatus =
@@ -258,5 +258,5 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
     Dump_WriteStringToTxtFileNoLegend(files.text, formatTemperatureWarning(kind, celsius).c_str());
     port.writeAdapterSections(files);
     trace(TRACE_DUMP, "Dump Complete.");
-    return files.finish();
+    return files.closeAndRemoveIncompleteFiles();
 }

@@ -228,7 +228,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = writeDump(port, files, family, force, exitDelay))
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
-    return files.finish();
+    return files.closeAndRemoveIncompleteFiles();
 }
 
 // Creates a dump for a user. First saves the dumps that the adapter already stores. "Ept" stands for "entry point".

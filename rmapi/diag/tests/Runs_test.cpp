@@ -590,7 +590,7 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
     rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // so that the third cycle is counted from 0 again
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;
-    runCycles(endless, results, [&](uint32_t index) {
+    runTestCycles(endless, results, [&](uint32_t index) {
         highestIndex = std::max(highestIndex, index);
         ++results.ComplCycles;
         ++calls;

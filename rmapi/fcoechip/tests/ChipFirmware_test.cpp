@@ -61,7 +61,7 @@ protected:
 std::string replaceWord(std::string file, size_t offset, uint32_t word)
 {
     storeLe(&file[offset], word);
-    sim::image::updateChipChecksum(file);
+    sim::image::updateFcoeChipImageChecksum(file);
     return file;
 }
 

@@ -24,7 +24,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         sim::setLink(adapter, sim::LinkState::Unplugged);
         // Only a process that holds the port can set the mark. The second argument is the time until which SlotLock
         // waits for the port. The port is free, so no wait is necessary.
-        SlotLock(unsigned(adapter->board), SlotLock::Clock::now()).setRecoveryMarks(RESET_DUE);
+        SlotLock(unsigned(adapter->board), SlotLock::Clock::now()).setCrashRecoveryMarks(RESET_DUE);
     };
     // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port, before the download
     // begins. SetBrdEnv is a part of this reset. It must fail in this test, so that the port keeps its mark during the

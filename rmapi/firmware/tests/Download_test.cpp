@@ -524,7 +524,7 @@ TEST_F(Download, FailedDownloadKeepsTheMarksOfThePort)
         const std::string path = folder.write(row.name, row.content);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(row.board)};
         EXPECT_NE(RMDL_Download(&request), RM_STATUS_OK);
-        EXPECT_EQ(readRecoveryMarks(row.board), MARKS);
+        EXPECT_EQ(readCrashRecoveryMarks(row.board), MARKS);
         clearCrashRecoveryMarks(row.board, MARKS);
     }
 }
@@ -546,12 +546,12 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
         addCrashRecoveryMarks(older->board, MARKS);
         sim::setLink(older, sim::LinkState::Down);
         sim::resetCallCounts();
-        bringPortBack(older->board, MARKS);
+        bringPortBackIntoService(older->board, MARKS);
         const RMDL_ResetRequest request{.board = uint32_t(older->board)};
         EXPECT_EQ(RMDL_Reset(&request), RM_STATUS_ERROR_LIBKDL);
         EXPECT_EQ(countResets(older) + sim::callCount(older->board, "SetBrdEnv"), 0u);
         // The port keeps its marks. The failed download has added KERNEL_WRITTEN before it began to write the kernel.
-        EXPECT_EQ(readRecoveryMarks(older->board), MARKS | KERNEL_WRITTEN);
+        EXPECT_EQ(readCrashRecoveryMarks(older->board), MARKS | KERNEL_WRITTEN);
     }
 
     // A file without a kernel does not repair the adapter. The .all file does, because it contains a kernel.
@@ -561,7 +561,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 
     // The successful download has reset the adapter. So the port has no marks any more.
     const AdapterLock lock(older->board);
-    EXPECT_EQ(readRecoveryMarks(older->board), 0);
+    EXPECT_EQ(readCrashRecoveryMarks(older->board), 0);
 }
 
 TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)

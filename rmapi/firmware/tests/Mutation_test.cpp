@@ -236,7 +236,7 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
             file.resize(TRAILER_SIZE + random() % (SIZE - TRAILER_SIZE));
             storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
         }
-        image::updateChipChecksum(file);
+        image::updateFcoeChipImageChecksum(file);
         downloadAndCheck(file);
     }
 }

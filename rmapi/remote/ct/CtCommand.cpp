@@ -135,7 +135,7 @@ public:
     Frame(const Frame&) = delete;
     Frame& operator=(const Frame&) = delete;
 
-    RM_STATUS addLogin();
+    RM_STATUS addUserLogin();
     void convertToNetworkOrder();
 
     const uint8_t* bytes() const { return m_bytes; }
@@ -151,7 +151,7 @@ private:
 }  // namespace
 
 // Replaces the message with a copy that also contains the login of the user.
-RM_STATUS Frame::addLogin()
+RM_STATUS Frame::addUserLogin()
 {
     constexpr int UNUSED_ARGUMENT = 2;  // the function ignores this argument, so any number would do
     uint8_t key[4];
@@ -242,7 +242,7 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
     const uint16_t opcode = loadPreamble(command.request).command;
     Frame frame(command);
     if (needsLogin)
-        if (RM_STATUS status = frame.addLogin())
+        if (RM_STATUS status = frame.addUserLogin())
             return status;
     Connection connection(peer);
     if (RM_STATUS status = connection.open())
@@ -386,10 +386,10 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     exchange.writePayloadAt(PORT_OFFSET).raw(port);
     // Agents expect the same transaction id in the request for the key and in the request that will use the key. The
-    // request that will use the key already has its id. So decrease the counter by one: then issue() below assigns the
+    // request that will use the key already has its id. So decrease the counter by one: then send() below assigns the
     // same id to the request for the key.
     std::atomic_ref(gTransactionId).fetch_sub(1);
-    const RM_STATUS status = exchange.issue(host, port, TIMEOUT_SECONDS);
+    const RM_STATUS status = exchange.send(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,
           exchange.replyLength());
     if (status != RM_STATUS_OK)

@@ -17,7 +17,7 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
 {
     if (m_callerName)
         trace(TRACE_ENTRY, "%s:", m_callerName);
-    // If there is no memory, m_request stays null. Then issue() returns RM_STATUS_ERROR_BUFFER_ALLOC.
+    // If there is no memory, m_request stays null. Then send() returns RM_STATUS_ERROR_BUFFER_ALLOC.
     if (CT_Prep(&m_request, &m_reply, requestSize, replySize, type) != RM_STATUS_OK)
         return;
     uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
@@ -41,7 +41,7 @@ CtExchange::~CtExchange()
 }
 
 // Returns the size of a reply that contains this much data after its header, but never more than CT_REPLY_SIZE.
-uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
+uint32_t CtExchange::getReplyCapacityForData(uint32_t dataSize)
 {
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
 }
@@ -69,7 +69,7 @@ void CtExchange::addHeaderOptions(uint8_t bits)
         reinterpret_cast<uint8_t*>(m_request)[offsetof(CtPreamble, options)] |= bits;
 }
 
-RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds)
+RM_STATUS CtExchange::send(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds)
 {
     if (!m_request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -99,7 +99,7 @@ CtPreamble CtExchange::replyPreamble() const
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the error code that the caller has found in the
 // reply. Without an error code, the reason in the header decides which error is returned.
-RM_STATUS CtExchange::checkAccepted(RM_STATUS errorCode) const
+RM_STATUS CtExchange::getErrorIfRejected(RM_STATUS errorCode) const
 {
     if (isAccepted())
         return RM_STATUS_OK;
@@ -113,7 +113,7 @@ RM_STATUS CtExchange::checkAccepted(RM_STATUS errorCode) const
 RM_STATUS CtExchange::getStatusFromVendorByte() const
 {
     const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
-    return checkAccepted(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
+    return getErrorIfRejected(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
 }
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. The reply has
@@ -123,7 +123,7 @@ RM_STATUS CtExchange::getStatusFromStatusWord() const
     constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
     // If the reply is too short for this word, u32be() returns 0, which is CT_NO_ERROR_CODE. So for each rejected
     // request without a status word, checkAccepted() returns RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED.
-    return checkAccepted(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
+    return getErrorIfRejected(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
 }
 
 ByteReader CtExchange::readReplyFrom(uint32_t position) const

@@ -72,7 +72,7 @@ extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in 
 //
 //     CtExchange exchange(opcode, CT_REQUEST_SIZE, 112);  // sizes include the headers
 //     exchange.writePortAndHost(host, port);
-//     if (RM_STATUS status = exchange.issue(host, port))
+//     if (RM_STATUS status = exchange.send(host, port))
 //         return status;                                  // no reply arrived
 //     if (RM_STATUS refusal = exchange.checkAccepted(exchange.explanation()))
 //         return refusal;
@@ -92,14 +92,14 @@ public:
 
     // Returns the size of a reply that contains dataSize bytes of data after a GS3 header, but never more than
     // CT_REPLY_SIZE.
-    static uint32_t getReplyCapacity(uint32_t dataSize);
+    static uint32_t getReplyCapacityForData(uint32_t dataSize);
 
     // ---- Write the request. The constructor has already written the first word of the payload.
 
     // Writes the fields that most payloads begin with: a parameter word, the port and the host.
     void writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
     // Returns a writer for the payload. The next field that is written begins at this offset, in bytes from the
-    // beginning of the payload. If a field does not fit into the request, issue() will fail.
+    // beginning of the payload. If a field does not fit into the request, send() will fail.
     ByteWriter& writePayloadAt(uint32_t offset);
     void addHeaderOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
@@ -108,9 +108,9 @@ public:
     // Sends the request and waits for the reply. Returns RM_STATUS_OK if a reply arrived, even if the agent rejected
     // the request; RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory; RM_STATUS_ERROR_INVALID_ARG if a field did not
     // fit into the request; or a failure of IssueMgmtCmd().
-    RM_STATUS issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
+    RM_STATUS send(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
 
-    // ---- Read the reply, after issue() has returned RM_STATUS_OK.
+    // ---- Read the reply, after send() has returned RM_STATUS_OK.
 
     CtPreamble replyPreamble() const;
     bool isAccepted() const { return response() == CT_ACCEPT; }
@@ -126,7 +126,7 @@ public:
     // For a rejected request, returns errorCode, which the caller has read from the reply. If errorCode is
     // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
     // RM_STATUS_ERROR in all other cases.
-    RM_STATUS checkAccepted(RM_STATUS errorCode) const;
+    RM_STATUS getErrorIfRejected(RM_STATUS errorCode) const;
     // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
     // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS getStatusFromVendorByte() const;

@@ -101,7 +101,7 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     ByteWriter& payload = exchange.writePayloadAt(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
     payload.raw(m_request.host);
-    if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
+    if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
         return failed;
     // If the agent has rejected the request, countRule() finds the error code in the reply.
     if (const RM_STATUS refused = m_format.countRule(exchange))
@@ -171,7 +171,7 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
               reinterpret_cast<unsigned long>(next), index, unreadSize);
         CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_requestName);
         writeListPageRequest(exchange, index);
-        if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
+        if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
         // If the agent rejects the request with a reply that is too long, continue: checkListPageSize() logs the wrong

@@ -9,30 +9,30 @@ static RM_STATUS replaceOkByError(RM_STATUS errorCode)
 }
 
 // Returns RM_STATUS_OK for an accepted request, and RM_STATUS_ERROR for a rejected one.
-RM_STATUS checkAccepted(const CtExchange& exchange)
+RM_STATUS getErrorIfRejected(const CtExchange& exchange)
 {
-    return exchange.checkAccepted(RM_STATUS_ERROR);
+    return exchange.getErrorIfRejected(RM_STATUS_ERROR);
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the explanation byte of the reply for a rejected one.
 RM_STATUS getExplanationAsStatus(const CtExchange& exchange)
 {
-    return exchange.checkAccepted(replaceOkByError(exchange.explanation()));
+    return exchange.getErrorIfRejected(replaceOkByError(exchange.explanation()));
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
 // does not support the command, and otherwise the explanation byte of the reply.
-RM_STATUS getExplanationOrNotSupported(const CtExchange& exchange)
+RM_STATUS getReplyExplanationOrNotSupported(const CtExchange& exchange)
 {
     // With CT_NO_ERROR_CODE, checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return exchange.checkAccepted(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
+    return exchange.getErrorIfRejected(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
 RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
 {
-    return exchange.checkAccepted(replaceOkByError(exchange.vendorByte()));
+    return exchange.getErrorIfRejected(replaceOkByError(exchange.vendorByte()));
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, which is a
@@ -42,7 +42,7 @@ RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
     // For a rejected request, checkAccepted() returns its argument. But if the argument is 0 (CT_NO_ERROR_CODE), it
     // returns one of the two errors.
-    return exchange.checkAccepted(exchange.vendorByte());
+    return exchange.getErrorIfRejected(exchange.vendorByte());
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, or
@@ -58,7 +58,7 @@ RM_STATUS getStatusWordOrError(const CtExchange& exchange)
 {
     // getStatusFromStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not
     // support.
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.getStatusFromStatusWord() : checkAccepted(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.getStatusFromStatusWord() : getErrorIfRejected(exchange);
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent

@@ -19,12 +19,12 @@ namespace rule {
 // The comment of each rule says what the rule returns if the agent has rejected the request.
 
 // For a rejected request, returns RM_STATUS_ERROR.
-RM_STATUS checkAccepted(const CtExchange& exchange);
+RM_STATUS getErrorIfRejected(const CtExchange& exchange);
 // For a rejected request, returns the explanation byte of the reply.
 RM_STATUS getExplanationAsStatus(const CtExchange& exchange);
 // For a rejected request, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
 // otherwise the explanation byte of the reply.
-RM_STATUS getExplanationOrNotSupported(const CtExchange& exchange);
+RM_STATUS getReplyExplanationOrNotSupported(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply.
 RM_STATUS getVendorByteAsStatus(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply. If this byte is 0 and the agent does not support the

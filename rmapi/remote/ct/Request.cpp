@@ -77,7 +77,7 @@ RM_STATUS Request::sendAndEvaluateReply()
 {
     const RequestTrace& lines = m_format.style.traceFormats;
     traceLine(lines.traceFlags, lines.before, m_format.replyCapacity);
-    const RM_STATUS status = m_exchange.issue(m_host, m_port, m_format.timeoutSeconds);
+    const RM_STATUS status = m_exchange.send(m_host, m_port, m_format.timeoutSeconds);
     traceLine(lines.traceFlags, lines.after, status, m_exchange.replyLength());
     m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)

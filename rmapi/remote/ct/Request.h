@@ -79,7 +79,7 @@ struct RequestStyle {
     // RM_STATUS_ERROR_NOT_SUPPORTED.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
     // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
-    // reply arrived (see CtExchange::issue()).
+    // reply arrived (see CtExchange::send()).
     RM_STATUS noReplyStatus = RM_STATUS_OK;
     RequestTrace traceFormats = {};
 

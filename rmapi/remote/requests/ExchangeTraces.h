@@ -19,12 +19,12 @@ struct ExchangeTrace {
     int blanksAfterName = 2;
 };
 
-// Sends the request. Returns the status of CtExchange::issue(), which is RM_STATUS_OK if a reply arrived.
+// Sends the request. Returns the status of CtExchange::send(), which is RM_STATUS_OK if a reply arrived.
 inline RM_STATUS sendWithTraces(CtExchange& exchange, const ExchangeTrace& traces, HBA_NAME host, HBA_NAME port,
                                 uint32_t timeoutSeconds)
 {
     trace(traces.flagsBefore, "\n%s: Before call IssueMgmtCmd: rSize=%08x", traces.name, CT_REPLY_SIZE);
-    const RM_STATUS status = exchange.issue(host, port, timeoutSeconds);
+    const RM_STATUS status = exchange.send(host, port, timeoutSeconds);
     trace(traces.flagsAfter, "\n%s:%*sAfter call IssueMgmtCmd: rSize=%08x", traces.name, traces.blanksAfterName, "",
           exchange.replyLength());
     return status;

@@ -101,10 +101,10 @@ static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBloc
 static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
                                     uint32_t* size)
 {
-    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3,
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacityForData(*size), CT_GS3,
                         request.traceName);
     exchange.writePortAndHost(host, port);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return request.reportsWhyNoReplyArrived ? failed : RM_STATUS_ERROR;
     // Older agents support only the fallback request.
     if (request.fallback && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
@@ -149,11 +149,11 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::checkAccepted},
+    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::getErrorIfRejected},
                                                  .opcode = 0x101,
                                                  .size = 120,
                                                  .nameOffsets = {.port = 8, .host = NO_OFFSET}};
-    Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
+    Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacityForData(*size)), host, port);
     const RM_STATUS failed = request.send();
     return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
 }
@@ -163,14 +163,14 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::checkAccepted},
+    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::getErrorIfRejected},
                                               .opcode = 0x10A,
                                               .size = 136,
                                               .nameOffsets = {.port = 16, .host = NO_OFFSET}};
     constexpr uint32_t LUN = 8, TARGET = 24;  // offsets in the payload
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
+    Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacityForData(*size)), host, port);
     const RM_STATUS failed = request.writeBytes(LUN, &fcpLun, sizeof fcpLun).writeName(TARGET, target).send();
     return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
 }
@@ -189,10 +189,11 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 // Writes the trace lines that belong to a request to the fabric. Sends nothing, and always returns an error.
 static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
-    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
+    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacityForData(size), CT_GS3_FDMI,
+                        callerName);
     exchange.writePayloadAt(0).raw(port);
-    constexpr HBA_NAME NO_HOST = {};  // issue() writes the trace lines, and then fails because this is no host
-    return exchange.issue(NO_HOST, port);
+    constexpr HBA_NAME NO_HOST = {};  // send() writes the trace lines, and then fails because this is no host
+    return exchange.send(NO_HOST, port);
 }
 
 // Not supported, because the request would go to the fabric. RRM_GetHBAAttributes() sends it to an agent instead.

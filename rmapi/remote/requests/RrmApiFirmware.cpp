@@ -47,7 +47,8 @@ static RM_STATUS getDownloadReplyStatus(const CtExchange& exchange, uint32_t fla
     if (!(flags & DOWNLOAD_TO_CHIP))
         return convertVendorByteOfAdapterDownload(exchange.vendorByte());
     const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
-    return exchange.checkAccepted(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
+    return exchange.getErrorIfRejected(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be()
+                                                     : CT_NO_ERROR_CODE);
 }
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)
@@ -124,7 +125,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
 static RM_STATUS getFirmwareUpgradeReplyStatus(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
-        return exchange.checkAccepted(CT_NO_ERROR_CODE);
+        return exchange.getErrorIfRejected(CT_NO_ERROR_CODE);
     switch (exchange.vendorByte()) {
         case ADAPTER_MAILBOX_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;

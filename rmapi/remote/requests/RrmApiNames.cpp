@@ -6,7 +6,7 @@
 #include "rmapi/fabric/Fabric.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle CAPABILITIES = {.rule = rule::getExplanationOrNotSupported};
+constexpr RequestStyle CAPABILITIES = {.rule = rule::getReplyExplanationOrNotSupported};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer.
 constexpr RequestFormat CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};

@@ -7,7 +7,7 @@
 static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
-                                                 : rule::checkAccepted(exchange);
+                                                 : rule::getErrorIfRejected(exchange);
 }
 
 constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};

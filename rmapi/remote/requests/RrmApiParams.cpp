@@ -51,7 +51,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
     trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
     const RM_FwParam* received = nullptr;
     if (const RM_STATUS failed = findDriverParamRecords(exchange, received, count))
@@ -71,7 +71,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     RM_FwParam sent = *param;
     storeBe(&sent.value, uint32_t(param->value));
     payload.raw(sent);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
 
     // Agents send this number in little-endian byte order, although all other numbers are big-endian.
@@ -86,7 +86,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
     // A reply that neither accepts nor rejects the request is invalid. So its vendor byte is not an error code.
-    return exchange.checkAccepted(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
+    return exchange.getErrorIfRejected(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
 }
 
 // Not supported: these statistics can only be read for ports of this host (see RmParams.h).
@@ -114,7 +114,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
     constexpr uint32_t REPLY_SIZE = 21236;  // sufficient for MAX_DRIVER_PARAMS parameters
     CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, callerName);
     exchange.writePortAndHost(host, port);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;
     if (const RM_STATUS failed = findDriverParamRecords(exchange, received, count))

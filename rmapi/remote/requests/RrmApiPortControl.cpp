@@ -27,7 +27,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
     constexpr uint8_t NO_SUCH_PORT = 16;  // value of the vendor byte if the remote host does not have the port
     CtExchange exchange(RESET, CT_REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.writePortAndHost(host, port, uint32_t(type));
-    if (const RM_STATUS failed = exchange.issue(host, port)) {
+    if (const RM_STATUS failed = exchange.send(host, port)) {
         LogMessage2(LogFp, "\nRRM_ResetHba: IssueMgmtCmd status error: rmStatus=%08x", failed);
         return failed;
     }
@@ -35,7 +35,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
         return RM_STATUS_OK;
     const uint8_t errorCode = exchange.vendorByte();
     // If the error code is 0, checkAccepted() returns a general error.
-    return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.checkAccepted(errorCode);
+    return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.getErrorIfRejected(errorCode);
 }
 
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
@@ -68,9 +68,9 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload
     CtExchange exchange(STATUS, REQUEST_SIZE, REPLY_SIZE);
     exchange.writePayloadAt(VALUE_FOR_AGENT).u32be(valueForAgent);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
-    return exchange.isRejected() ? exchange.checkAccepted(CT_NO_ERROR_CODE) : RM_STATUS_OK;
+    return exchange.isRejected() ? exchange.getErrorIfRejected(CT_NO_ERROR_CODE) : RM_STATUS_OK;
 }
 
 // Reads the version of the driver library (libkdl) on the remote host. For example, the version "5.2" has the first
@@ -83,7 +83,7 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
     *second = 0;
     CtExchange exchange(DRIVER_LIBRARY_VERSION, REQUEST_SIZE, REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
-    if (exchange.issue(host, port) != RM_STATUS_OK)
+    if (exchange.send(host, port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     if (const RM_STATUS failed = exchange.getStatusFromVendorByte())
         return failed;

@@ -22,7 +22,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     payload.raw(valueForAgent);
     payload.raw(host);
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
-    const RM_STATUS failed = exchange.issue(host, {});
+    const RM_STATUS failed = exchange.send(host, {});
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: after call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", failed,
           exchange.replyLength());
     if (failed)
@@ -30,7 +30,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     // A reply that rejects the request contains a status word only if its reason is CT_REASON_VENDOR. With any other
     // reason, return RM_STATUS_ERROR. If the agent has accepted the request, both functions below return RM_STATUS_OK.
     if (exchange.reason() != CT_REASON_VENDOR)
-        return exchange.checkAccepted(RM_STATUS_ERROR);
+        return exchange.getErrorIfRejected(RM_STATUS_ERROR);
     const RM_STATUS status = exchange.getStatusFromStatusWord();
     if (status)
         trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(status));

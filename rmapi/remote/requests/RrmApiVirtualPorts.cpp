@@ -48,7 +48,7 @@ static RM_STATUS readStatusOfRejectedRequest(const CtExchange& exchange, const c
 {
     const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     const RM_STATUS status =
-        exchange.checkAccepted(isUnknown ? CT_NO_ERROR_CODE : exchange.readReplyFrom(statusPosition).u32be());
+        exchange.getErrorIfRejected(isUnknown ? CT_NO_ERROR_CODE : exchange.readReplyFrom(statusPosition).u32be());
     trace(TRACE_DETAIL, "\n%s: Rejected. %sstatus = %u", callerName, isUnknown ? "Invalid Command. " : "", status);
     return status;
 }
@@ -73,7 +73,7 @@ static RM_STATUS sendAndReadStatus(Request& request, uint32_t statusPosition,
     return isRejected ? readStatusOfRejectedRequest(request.exchange(), callerName, statusPosition) : request.status();
 }
 
-constexpr RequestStyle VPORTS = {.rule = rule::checkAccepted, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
+constexpr RequestStyle VPORTS = {.rule = rule::getErrorIfRejected, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
@@ -187,7 +187,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     CtExchange exchange(VIRTUAL_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.writePortAndHost(host, port);
     exchange.writePayloadAt(CAPACITY).u32be(capacity);
-    if (const RM_STATUS failed = exchange.issue(host, port))
+    if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
     if (const RM_STATUS failed = checkListReply(exchange, __func__, STATUS, &list->count))
         return failed;
@@ -233,7 +233,7 @@ static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtu
     exchange.writePayloadAt(CAPACITY).u32be(capacity);
     exchange.writePayloadAt(FIRST_INDEX).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", CALLER_NAME, CT_REPLY_SIZE, list->count);
-    const RM_STATUS failed = exchange.issue(host, port);
+    const RM_STATUS failed = exchange.send(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, failed,
           exchange.replyLength());
     // If no reply has arrived, callers get the general error. Only the trace line above contains the reason.
@@ -293,7 +293,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     CtExchange exchange(VIRTUAL_FUNCTIONS, REQUEST_SIZE, replySize, CT_GS4);
     exchange.writePortAndHost(host, function);
     exchange.writePayloadAt(CAPACITY).u32be(list->count);
-    if (const RM_STATUS failed = exchange.issue(host, function))
+    if (const RM_STATUS failed = exchange.send(host, function))
         return failed;
     const RM_STATUS status = exchange.getStatusFromStatusWord();
     if (status == RM_STATUS_OK)

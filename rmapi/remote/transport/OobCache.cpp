@@ -27,7 +27,7 @@ class ConnectionCache {
 public:
     static int installForkHandlers();
 
-    int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
+    int findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
     int stopClientAndClearConnections();
 
@@ -92,10 +92,10 @@ ConnectionCache& connectionCache()
     return cache;
 }
 
-bool isReusable(uint32_t handle)
+bool allowsNewRequests(uint32_t handle)
 {
     std::shared_ptr<OobConnection> connection;
-    return findClientConnection(handle, connection) == OOB_OK && connection->isReusable();
+    return findClientConnection(handle, connection) == OOB_OK && connection->allowsNewRequests();
 }
 
 }  // namespace
@@ -131,7 +131,7 @@ static const int gForkHandlers = ConnectionCache::installForkHandlers();
 
 // Finds a connection to the peer, or opens a new one. If isRetry is true, the caller has lost a connection to this
 // peer. Then the function always opens a new connection, because the other connections to the peer may also be lost.
-int ConnectionCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
+int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
     if (!keepsIdleConnectionsOpen()) {
@@ -197,7 +197,7 @@ ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INF
                 leastUsed = &entry;
         if (!leastUsed)
             return nullptr;
-        if (leastUsed->status == OOB_PENDING || isReusable(leastUsed->handle)) {
+        if (leastUsed->status == OOB_PENDING || allowsNewRequests(leastUsed->handle)) {
             ++leastUsed->users;
             return leastUsed;
         }
@@ -238,7 +238,7 @@ int ConnectionCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t 
 // false.
 int ConnectionCache::release(uint32_t handle, bool hasFailed)
 {
-    hasFailed |= !isReusable(handle);
+    hasFailed |= !allowsNewRequests(handle);
     const OobClock::time_point now = OobClock::now();
     auto lock = spinThenLock(m_mutex);
     const auto entry = std::ranges::find_if(
@@ -353,7 +353,7 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
         connectionCache().release(*handle, HAS_FAILED);
     *handle = 0;
     const bool isRetry = reopen != 0;
-    return connectionCache().open(handle, peer, localPort, isRetry);
+    return connectionCache().findOrOpenConnection(handle, peer, localPort, isRetry);
 }
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)

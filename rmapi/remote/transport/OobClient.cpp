@@ -12,8 +12,8 @@ class ClientConnection : public OobConnection {
 public:
     using OobConnection::OobConnection;
 
-    bool watch() { return OobConnection::watch(m_poller); }
-    int submit(OobMessage& message) override;
+    bool addToPoller() { return OobConnection::watch(m_poller); }
+    int sendOrQueue(OobMessage& message) override;
     int wait(OobMessage& message) override;
 
 private:
@@ -33,16 +33,16 @@ private:
         return true;
     }
 
-    void handlePayload() override
+    void handleReceivedPayload() override
     {
         *m_requestWithArrivingReply->replyLength = m_replyLength;
         finish(*m_requestWithArrivingReply, OOB_OK);
     }
 
     // Does nothing, because a request is only finished when its reply has arrived.
-    void handleWrittenFrame(OobMessage&) override {}
+    void handleSentMessage(OobMessage&) override {}
     // Stops reading after the last reply. This saves a system call for each request. If the agent closes the connection
-    // later, submit() notices it before it sends the next request.
+    // later, sendOrQueue() notices it before it sends the next request.
     bool expectsInput() const override { return !m_messages.empty(); }
 
     OobPoller m_poller;
@@ -71,7 +71,7 @@ OobInstance<Client>& clientInstance()
 
 }  // namespace
 
-int ClientConnection::submit(OobMessage& message)
+int ClientConnection::sendOrQueue(OobMessage& message)
 {
     std::unique_lock lock(m_mutex);
     // The agent may have closed the connection. If a thread is waiting for a reply, it reads the socket and notices
@@ -80,7 +80,7 @@ int ClientConnection::submit(OobMessage& message)
         writeAndReadSocket(m_poller);
     lock.unlock();
     message.tag = globalTag++;
-    return OobConnection::submit(message);
+    return OobConnection::sendOrQueue(message);
 }
 
 int ClientConnection::wait(OobMessage& message)
@@ -166,7 +166,7 @@ try {
     enableLongKeepAlive(socket.get());
 
     const auto connection = std::make_shared<ClientConnection>(std::move(socket));
-    if (!connection->watch())
+    if (!connection->addToPoller())
         return OOB_SOCKET_FAILED;
     if (!client->connections.add(connection))
         return OOB_TABLE_FULL;

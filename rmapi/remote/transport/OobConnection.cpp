@@ -16,7 +16,7 @@ bool OobMessage::copyPayload()
     return true;
 }
 
-int OobConnection::submit(OobMessage& message)
+int OobConnection::sendOrQueue(OobMessage& message)
 {
     if (message.deadline <= OobClock::now())
         return OOB_TIMED_OUT;
@@ -31,7 +31,7 @@ int OobConnection::submit(OobMessage& message)
     return OOB_QUEUED;
 }
 
-void OobConnection::cancel(OobMessage& message)
+void OobConnection::cancelMessage(OobMessage& message)
 {
     std::lock_guard lock(m_mutex);
     if (message.status != OOB_PENDING)
@@ -48,7 +48,7 @@ void OobConnection::close()
     closeAndFailMessages();
 }
 
-bool OobConnection::isReusable()
+bool OobConnection::allowsNewRequests()
 {
     std::lock_guard lock(m_mutex);
     return m_open && !m_hasTimedOutMessage;
@@ -115,7 +115,7 @@ void OobConnection::write()
 {
     while (m_open && writeUnsentBytes()) {
         if (OobMessage* message = std::exchange(m_writingMessage, nullptr))
-            handleWrittenFrame(*message);
+            handleSentMessage(*message);
         const auto next = std::find_if(m_messages.begin(), m_messages.end(),
                                        [](OobMessage* message) { return !message->isPartlySent; });
         if (next == m_messages.end())
@@ -261,7 +261,7 @@ void OobConnection::parseReceivedFrames()
             if (m_payloadLeft > 0)
                 return;
             m_isPayloadArriving = false;
-            handlePayload();
+            handleReceivedPayload();
         }
         m_bytesToDiscard -= m_received.take(nullptr, m_bytesToDiscard);
         if (m_bytesToDiscard > 0)

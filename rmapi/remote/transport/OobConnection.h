@@ -78,16 +78,16 @@ public:
 
     // Adds a message, and sends as many of its bytes as the socket accepts. Returns OOB_QUEUED, OOB_TIMED_OUT if the
     // deadline has passed, OOB_CONNECTION_LOST or OOB_TOO_MANY_REQUESTS.
-    virtual int submit(OobMessage& message);
+    virtual int sendOrQueue(OobMessage& message);
     // Waits for the reply, but not longer than the deadline of the message. Only for connections of the client.
     virtual int wait(OobMessage&) { return OOB_FAILED; }
     // Finishes a message, unless it is already finished. Its status becomes OOB_TIMED_OUT, because the reply can still
     // arrive later, as after a time-out. So the connection is not reusable any more.
-    void cancel(OobMessage& message);
+    void cancelMessage(OobMessage& message);
     void close();
     // Returns true if new requests can use this connection. Returns false if a request has timed out, because its reply
     // could still arrive.
-    bool isReusable();
+    bool allowsNewRequests();
     // Returns false in a forked child. The child has a copy of the socket, but only the parent may use the connection.
     bool isOwnedByThisProcess() const { return m_process == getForkDepth(); }
 
@@ -104,15 +104,15 @@ protected:
     // the buffer, and the next call of writeAndReadSocket() calls this function again.
     virtual bool acceptFrame(const OobFrameHeader& header) = 0;
     // Called when the whole payload of an accepted frame has arrived.
-    virtual void handlePayload() = 0;
+    virtual void handleReceivedPayload() = 0;
     // Called when all bytes of a message were written to the socket.
-    virtual void handleWrittenFrame(OobMessage& message) = 0;
+    virtual void handleSentMessage(OobMessage& message) = 0;
     virtual bool expectsInput() const { return true; }  // writeAndReadSocket() stops reading when this becomes false
     // Called after the connection was closed, by either end.
     virtual void handleClosedConnection() {}
     // Called after the deadline of at least one message has passed.
     virtual void handleExpiredMessages() {}
-    // If the result is OOB_MAX_REQUESTS, submit() accepts no further message.
+    // If the result is OOB_MAX_REQUESTS, sendOrQueue() accepts no further message.
     virtual size_t countUnfinishedMessages() const { return m_messages.size(); }
 
     // Makes the connection copy the next payload into this buffer, and discard the part that does not fit.

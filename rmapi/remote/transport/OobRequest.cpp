@@ -15,7 +15,7 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
         return status;
     cancel();
     m_connection = std::move(connection);
-    m_message.reset(new OobMessage{.tag = 0,  // submit() chooses the tag
+    m_message.reset(new OobMessage{.tag = 0,  // sendOrQueue() chooses the tag
                                    .payload = static_cast<const uint8_t*>(request),
                                    .length = length,
                                    .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
@@ -23,7 +23,8 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
                                    .replyCapacity = *replyLength,
                                    .replyLength = replyLength});
     // A forked child must not use the connections of its parent.
-    const int status = m_connection->isOwnedByThisProcess() ? m_connection->submit(*m_message) : OOB_CONNECTION_LOST;
+    const int status =
+        m_connection->isOwnedByThisProcess() ? m_connection->sendOrQueue(*m_message) : OOB_CONNECTION_LOST;
     if (status != OOB_QUEUED)
         m_message.reset();
     return status;
@@ -38,5 +39,5 @@ int OobRequest::wait()
 void OobRequest::cancel()
 {
     if (m_message)
-        m_connection->cancel(*m_message);
+        m_connection->cancelMessage(*m_message);
 }

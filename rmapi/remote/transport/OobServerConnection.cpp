@@ -33,7 +33,7 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
 }
 
 // Called when the request m_incoming is complete. Adds this request to those that wait for the callback.
-void OobServerConnection::handlePayload()
+void OobServerConnection::handleReceivedPayload()
 {
     if (m_isClosing)
         return;  // the client sends the request again on a new connection
@@ -42,7 +42,7 @@ void OobServerConnection::handlePayload()
 }
 
 // Called when all bytes of a response were sent. Then the response is finished.
-void OobServerConnection::handleWrittenFrame(OobMessage& message)
+void OobServerConnection::handleSentMessage(OobMessage& message)
 {
     m_lastUse = OobClock::now();
     finish(message, OOB_OK);
@@ -102,7 +102,7 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
     OobMessage& message = *response;
     // submit() sends as many bytes as the socket accepts. After that, message.status is OOB_PENDING if the response is
     // not finished, or else the final result. A finished response is deleted when this function returns.
-    if (const int status = submit(message); status != OOB_QUEUED)
+    if (const int status = sendOrQueue(message); status != OOB_QUEUED)
         return status;
     std::lock_guard lock(m_mutex);
     if (m_unanswered > 0)

@@ -41,8 +41,8 @@ private:
     };
 
     bool acceptFrame(const OobFrameHeader& header) override;
-    void handlePayload() override;
-    void handleWrittenFrame(OobMessage& message) override;
+    void handleReceivedPayload() override;
+    void handleSentMessage(OobMessage& message) override;
     void handleClosedConnection() override;
     // Closes the connection, because a response has timed out: the client does not read its responses.
     void handleExpiredMessages() override { closeAndFailMessages(); }

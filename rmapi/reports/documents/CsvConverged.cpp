@@ -13,12 +13,12 @@ using enum List;
 // other NIC functions of the port. Despite its name, the type CNA_NICONLY describes any NIC function.
 static bool isRecordOfFirstNicFunction(const Record& record)
 {
-    return record.enclosing<CNA_NICONLY>().isFirst();
+    return record.enclosing<CNA_NICONLY>().isFirstInList();
 }
 
 static bool isFirstNicFunctionOfPortWith10GBaseT(const Record& function)
 {
-    return function.isFirst() && has10GBaseT(function);
+    return function.isFirstInList() && has10GBaseT(function);
 }
 
 // The condition of fields that have titles and cells, but never a text.
@@ -93,8 +93,8 @@ constexpr CsvSection SECTIONS[] = {
       FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isRecordOfFirstNicFunction)}},
     {"NIC",
      FillNICAttribCSVHeader,
-     {FillNICAttribCSVData.withPath(ISCSI_NICS, isFirst), FillNICAttribCSVData,
-      FillNICAttribCSVData.withPath(FCOE_NICS, isFirst)}},
+     {FillNICAttribCSVData.withPath(ISCSI_NICS, isFirstInList), FillNICAttribCSVData,
+      FillNICAttribCSVData.withPath(FCOE_NICS, isFirstInList)}},
     {"VirtualFunctionList", FillVFListDataCSVHeader, {FillVFListCSVData}},
     {"PHYData",
      FillPHYDataAttribCSVHeader,

@@ -20,7 +20,7 @@ inline constexpr XmlElement FillMorvProfileManagementXML = {
 inline constexpr XmlElement FillQEVDetailsXML = {
     "QEV",
     {},
-    {{IN_PARENT, {QEV_MODE}, {}, {List::qevList}, isFirst}, {"QEVParamsList", {QEV_LIST}, {}, {List::qevList}}},
+    {{IN_PARENT, {QEV_MODE}, {}, {List::qevList}, isFirstInList}, {"QEVParamsList", {QEV_LIST}, {}, {List::qevList}}},
     {},
     isJX};
 
@@ -94,7 +94,7 @@ inline constexpr XmlElement ISCSI_PORT_ELEMENT = {
      {"NIC",
       {},
       {{IN_PARENT, {}, {FillNicAttribXML.named("Attributes"), FillPortDiagnosticsXML}, {List::nicFunctions}}}},
-     {IN_PARENT, {}, {FillPHYDataXML}, {List::nicFunctions}, isFirst},
+     {IN_PARENT, {}, {FillPHYDataXML}, {List::nicFunctions}, isFirstInList},
      {IN_PARENT, {}, {FillTranceiverDataXML}, {}, hasTransceiver}},
     {List::iscsiPorts}};
 

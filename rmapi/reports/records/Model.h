@@ -155,9 +155,9 @@ inline bool isOfCimHost(const Record& record)
     return record.enclosing<_HOSTINFO>().isCimHost;
 }
 
-inline bool isFirst(const Record& record)
+inline bool isFirstInList(const Record& record)
 {
-    return record.isFirst();
+    return record.isFirstInList();
 }
 
 }  // namespace report

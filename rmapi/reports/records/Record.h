@@ -74,7 +74,7 @@ public:
         return count(list) ? &each<Kind>(list).front() : nullptr;
     }
     size_t count(List list) const { return getRecords(list).size(); }
-    bool isFirst() const { return m_isFirst; }  // whether this is the first record of its list
+    bool isFirstInList() const { return m_isFirst; }  // whether this is the first record of its list
 
     // Returns this record if it has the type Kind, or else the nearest parent with this type. Must not be called if no
     // parent has this type.

@@ -23,7 +23,7 @@ static double calculateMegabytes(uint64_t lastBlock, uint32_t blockLength)
 }
 
 // Formats the size of a LUN from the result of SCSI commands. All numbers of this record are big-endian.
-std::string formatCapacity(const LunCapacity& capacity)
+std::string formatLunSizeWithUnit(const LunCapacity& capacity)
 {
     // If the number of the last block does not fit into 32 bits, lastBlock has its largest value, and lastBlock64
     // contains the number. lastBlock64 comes from a second SCSI command, and is 0 if this command has failed.
@@ -61,7 +61,7 @@ static void setLunSize(Record& lun, const std::string& capacity, uint32_t blockL
 static void setLunSize(Record& lun, const LunCapacity& capacity)
 {
     // If the size is unknown, the fields keep their texts.
-    if (const std::string text = formatCapacity(capacity); text != NA)
+    if (const std::string text = formatLunSizeWithUnit(capacity); text != NA)
         setLunSize(lun, text, byteSwap(capacity.blockLength));
 }
 

@@ -42,7 +42,7 @@ inline constexpr Field sLoopMapEntry[] = {
 // These functions format the size of a LUN with a unit, such as "1.00 GB". The first function uses the replies to SCSI
 // commands, and returns NA if the size is unknown. The second function uses attributes of the LUN. The functions change
 // from one unit to the next at slightly different sizes.
-std::string formatCapacity(const LunCapacity& capacity);
+std::string formatLunSizeWithUnit(const LunCapacity& capacity);
 std::string formatCapacity(uint64_t lastBlock, uint32_t blockLength);
 
 void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host);

@@ -131,7 +131,7 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     constexpr uint32_t NEEDS_64_BITS = 0xFFFFFFFF;
     constexpr uint64_t IGNORED = 7, MISSING = 0;
     const auto formatScsiSize = [](uint32_t lastBlock, uint64_t lastBlock64) {
-        return formatCapacity({byteSwap(lastBlock), byteSwap(BLOCK_SIZE), byteSwap(lastBlock64)});
+        return formatLunSizeWithUnit({byteSwap(lastBlock), byteSwap(BLOCK_SIZE), byteSwap(lastBlock64)});
     };
     EXPECT_EQ(formatScsiSize(1022 * MB + MB / 2 - 1, IGNORED), "1022.50 MB");
     EXPECT_EQ(formatScsiSize(1023 * MB - 1, MISSING), "1.00 GB");

@@ -44,19 +44,19 @@ TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
     sim::Port& port = *simulatedAdapters().findPortByBoard(2);
 
     // Two commands change the state of the port: its link and its temperature.
-    EXPECT_EQ(adapterctl("link 2 unplugged"), 0);
+    EXPECT_EQ(runAdapterctl("link 2 unplugged"), 0);
     EXPECT_EQ(port->link, sim::LinkState::Unplugged);
-    EXPECT_EQ(adapterctl("temperature 2 105 overheated"), 0);
+    EXPECT_EQ(runAdapterctl("temperature 2 105 overheated"), 0);
     EXPECT_EQ(port->temperature, 105);
     EXPECT_EQ(port->overheated, 1);
 
     // Two commands add a target with three LUNs, and remove this target.
     const uint8_t target[8] = {0x50, 0, 0, 0, 0, 0, 1, 2};
-    EXPECT_EQ(adapterctl("link 2 up"), 0);
-    EXPECT_EQ(adapterctl("add-target 2 50:00:00:00:00:00:01:02 3"), 0);
+    EXPECT_EQ(runAdapterctl("link 2 up"), 0);
+    EXPECT_EQ(runAdapterctl("add-target 2 50:00:00:00:00:00:01:02 3"), 0);
     ASSERT_TRUE(sim::findTarget(port, target));
     EXPECT_EQ(sim::findTarget(port, target)->lunCount, 3u);
-    EXPECT_EQ(adapterctl("remove-target 2 50:00:00:00:00:00:01:02"), 0);
+    EXPECT_EQ(runAdapterctl("remove-target 2 50:00:00:00:00:00:01:02"), 0);
     EXPECT_FALSE(sim::findTarget(port, target));
 
     // The command "fail" adds a fault: each mailbox command 0x17 fails until "heal" removes the fault.
@@ -64,15 +64,15 @@ TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
     const auto doesCommandFail = [&](int command) {
         return sim::recordCallAndApplyFault(2, "IssueMbox", command, fault);
     };
-    EXPECT_EQ(adapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
+    EXPECT_EQ(runAdapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
     ASSERT_TRUE(doesCommandFail(0x17));
     EXPECT_EQ(fault.result, 1);
     EXPECT_EQ(fault.status, 0xFAu);
-    EXPECT_EQ(adapterctl("heal"), 0);
+    EXPECT_EQ(runAdapterctl("heal"), 0);
     EXPECT_FALSE(doesCommandFail(0x17));
 
     // The name of the function can be empty. Then the mailbox command 0x81 fails in all functions that can send it.
-    EXPECT_EQ(adapterctl("fail '' command=0x81 >/dev/null"), 0);
+    EXPECT_EQ(runAdapterctl("fail '' command=0x81 >/dev/null"), 0);
     EXPECT_TRUE(doesCommandFail(0x81));
 
     // adapterctl rejects wrong arguments.
@@ -88,5 +88,5 @@ TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
         "add-target 2 50:00",       // the name of a target has 8 bytes
     };
     for (const char* arguments : wrongArguments)
-        EXPECT_EQ(adapterctl(std::string(arguments) + " 2>/dev/null"), USAGE_ERROR) << arguments;
+        EXPECT_EQ(runAdapterctl(std::string(arguments) + " 2>/dev/null"), USAGE_ERROR) << arguments;
 }

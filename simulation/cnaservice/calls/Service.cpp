@@ -212,7 +212,7 @@ uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t
     });
 }
 
-uint32_t Service::listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
+uint32_t Service::listChildInstanceNumbers(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
     return runCallOrSimulateFault({"list", type}, [&]() -> CallResult {
         const std::vector<Node*>& children = getNode(parent).childrenOfType(type);
@@ -236,7 +236,7 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
     });
 }
 
-uint32_t Service::setProperty(int32_t parent, int32_t property, const std::string& value)
+uint32_t Service::setNodeProperty(int32_t parent, int32_t property, const std::string& value)
 {
     const std::string recordedValue = "=" + value;  // see Request::arguments
     return runCallOrSimulateFault({"set", findNameByTag(property), recordedValue}, [&]() -> CallResult {
@@ -261,7 +261,7 @@ uint32_t Service::refreshNode(int32_t tag)
     });
 }
 
-uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescription* description)
+uint32_t Service::listActionParameters(int32_t parent, int32_t action, MalActionDescription* description)
 {
     return runCallOrSimulateFault({"describe", findNameByTag(action)}, [&]() -> CallResult {
         *description = {};
@@ -326,18 +326,18 @@ const MalService& Service::functions()
 {
     static constexpr MalService FUNCTIONS = {
         .findNodeTag = [](auto... arguments) { return runningService->findTagByName(arguments...); },
-        .listInstances = [](auto... arguments) { return runningService->listInstances(arguments...); },
+        .listInstances = [](auto... arguments) { return runningService->listChildInstanceNumbers(arguments...); },
         .getProperty = [](auto... arguments) { return runningService->getProperty(arguments...); },
         .setProperty =
             [](int32_t parent, int32_t property, const char* value, uint32_t length) {
-                return runningService->setProperty(parent, property, std::string(value, length));
+                return runningService->setNodeProperty(parent, property, std::string(value, length));
             },
         .refreshGroup = [](int32_t tag) { return runningService->refreshNode(tag); },
         .doAction = [](auto... arguments) { return runningService->runAction(arguments...); },
         .getLastStatus = [](auto... arguments) { return runningService->getLastStatus(arguments...); },
         .init = [] { return runningService->recordCall("init"); },
         .exit = [] { return runningService->recordCall("exit"); },
-        .describeAction = [](auto... arguments) { return runningService->describeAction(arguments...); },
+        .describeAction = [](auto... arguments) { return runningService->listActionParameters(arguments...); },
     };
     return FUNCTIONS;
 }

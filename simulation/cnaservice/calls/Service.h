@@ -78,11 +78,11 @@ private:
     int32_t getOrCreateMemberTag(const Member& member);
 
     uint32_t findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind);
-    uint32_t listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
+    uint32_t listChildInstanceNumbers(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
     uint32_t getProperty(int32_t parent, int32_t property, char* value, uint32_t size);
-    uint32_t setProperty(int32_t parent, int32_t property, const std::string& value);
+    uint32_t setNodeProperty(int32_t parent, int32_t property, const std::string& value);
     uint32_t refreshNode(int32_t tag);
-    uint32_t describeAction(int32_t parent, int32_t action, MalActionDescription* description);
+    uint32_t listActionParameters(int32_t parent, int32_t action, MalActionDescription* description);
     uint32_t runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result);
     uint32_t getLastStatus(int32_t* code, char* text);
     uint32_t recordCall(const char* verb);

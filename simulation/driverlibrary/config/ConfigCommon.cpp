@@ -164,12 +164,12 @@ const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPortTypesAndSpeeds);
 
 // ---- Boot BIOS and beacon
 
-uint8_t readBootState(Port& port, ConfigCommand& command)
+uint8_t readBootEnabled(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t UNUSED = 0;
     return fillResponse(command, {getPortSettings(port).bootEnabled, UNUSED, UNUSED, UNUSED});
 }
-const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
+const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootEnabled);
 
 uint8_t setBootEnabled(Port& port, ConfigCommand& command)
 {
@@ -190,7 +190,7 @@ constexpr size_t BEACON_REQUEST_SIZE = 20;
 uint8_t readBeacon(Port& port, ConfigCommand& command)
 {
     ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
-    if (!matchesPort(port, in.u8()) || !in.ok())
+    if (!isRequestForPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     return fillResponse(command, {isBeaconOn(port), 0, 0, 0});
 }
@@ -202,7 +202,7 @@ uint8_t writeBeacon(Port& port, ConfigCommand& command)
     const bool hasDuration = command.version == 1;
     ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
     // In version 1, the first byte contains only the number of the port, without the kind of its link.
-    const bool isThisPort = matchesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
+    const bool isThisPort = isRequestForPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
     const bool on = in.u8() & 1;
     const uint16_t seconds = in.u16le();
     if (!isThisPort || !in.ok())

@@ -12,7 +12,7 @@ constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 
-// The lowest byte of the value for the error correction (FEC) identifies the port, see matchesPort(). This flag
+// The lowest byte of the value for the error correction (FEC) identifies the port, see isRequestForPort(). This flag
 // switches the error correction on.
 constexpr uint32_t FEC_ON = 0x10000;
 
@@ -33,7 +33,7 @@ constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 bool setErrorCorrection(const Port& port, uint32_t value)
 {
     const auto portField = static_cast<uint8_t>(value);
-    if (!matchesPort(port, portField))
+    if (!isRequestForPort(port, portField))
         return false;
     getPortSettings(port).fec = (value & FEC_ON) != 0;
     return true;

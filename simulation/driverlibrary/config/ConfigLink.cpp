@@ -27,7 +27,7 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
     constexpr size_t REQUEST_SIZE = 88;
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     // In this request, the first byte contains only the number of the port, without the kind of its link.
-    const bool isThisPort = matchesPort(port, in.u8(), NO_LINK_KIND);
+    const bool isThisPort = isRequestForPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
     if (!isThisPort || !in.ok())
         return CONFIG_BAD_FIELD;
@@ -64,7 +64,7 @@ uint8_t setLinkDiagnosticState(Port& port, ConfigCommand& command)
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t flags = in.u8();
     in.skip(1);  // an unused byte
-    if (!matchesPort(port, in.u8()) || !in.ok())
+    if (!isRequestForPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (flags & CHANGE_STATE) {
         LinkTests& tests = getLinkTests(port);
@@ -88,7 +88,7 @@ uint8_t handleDportTestRequest(Port& port, ConfigCommand& command)
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t flags = in.u8();
     in.skip(3);  // unused bytes
-    if (!matchesPort(port, in.u8()) || !in.ok())
+    if (!isRequestForPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
 
     PortSettings& settings = getPortSettings(port);
@@ -120,7 +120,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!getAbilities(port).fibreChannel)
         return refuseUnsupported(command);
-    if (ByteReader in = makeRequestReader(command, 4); !matchesPort(port, in.u8()) || !in.ok())
+    if (ByteReader in = makeRequestReader(command, 4); !isRequestForPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (const LinkState link = getLinkStateWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);

@@ -67,7 +67,7 @@ inline uint8_t fillResponse(ConfigCommand& command, const std::vector<uint8_t>& 
 // link. In a few commands, the kind is always 0.
 enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
 // Returns whether `field` identifies this port. `field` is the byte by which a request identifies a port.
-inline bool matchesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
+inline bool isRequestForPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
 {
     return field == (kind << 6 | port->portNumber);
 }

@@ -245,7 +245,7 @@ ImageVerdict checkFirmwareImage(const Port& port)
     firstPortOfAdapter(port).readBlob(std::string(UNFINISHED) + FIRMWARE_OBJECT, bytes);
     if (bytes.size() < OBJECT_HEADER_SIZE + OBJECT_TRAILER_SIZE)
         return ImageVerdict::Damaged;
-    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != getObjectMark(port->deviceId).magic)
+    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != getFlashObjectMark(port->deviceId).magic)
         return ImageVerdict::OtherDevice;
     const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
     const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]),

@@ -30,15 +30,15 @@ TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
 
     // During the restart, a command without retries fails. But the driver reports that the adapter is online.
     constexpr uint32_t NOT_READY = 0;
-    ASSERT_EQ(TestMailbox(RESTART).setWord(RESTART_FLAGS, SKIP_SELF_TEST).issue(port), KDL_OK);
+    ASSERT_EQ(TestMailbox(RESTART).setWord(RESTART_FLAGS, SKIP_SELF_TEST).send(port), KDL_OK);
     EXPECT_EQ(readReadyBits(port), NOT_READY);
     TestMailbox readNames(READ_NV);
-    EXPECT_EQ(readNames.issue(port), MAILBOX_BUSY);
+    EXPECT_EQ(readNames.send(port), MAILBOX_BUSY);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
 
     // A command with a retry waits until the restart has finished, and then succeeds.
     constexpr uint32_t RETRIES = 1, DELAY_MS = 5000;
-    EXPECT_EQ(readNames.issue(port, RETRIES, DELAY_MS), KDL_OK);
+    EXPECT_EQ(readNames.send(port, RETRIES, DELAY_MS), KDL_OK);
     EXPECT_EQ(readReadyBits(port), READY);
 }
 

@@ -79,7 +79,7 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     ASSERT_NE(rscn, 0u);
 
     // Another process changes the temperature.
-    ASSERT_EQ(adapterctl("temperature " + std::to_string(port->board) + " 105 overheated"), 0);
+    ASSERT_EQ(runAdapterctl("temperature " + std::to_string(port->board) + " 105 overheated"), 0);
     const ReceivedEvent overheated = waitForEvent();
     EXPECT_EQ(overheated.board, static_cast<uint32_t>(port->board));
     EXPECT_EQ(overheated.kind, uint32_t{KDL_TEMPERATURE_CRITICAL});

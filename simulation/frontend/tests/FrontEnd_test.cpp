@@ -90,7 +90,7 @@ TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
     // byte in `holder` with a setter. callsIntoJava() returns the names of the getter and the setter.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
-    EXPECT_THAT(callsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
+    EXPECT_THAT(listCallsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
     // Now the native method runs again, in another thread. The object `holder` has recorded the calls of both threads.
     const Java resultInOtherThread = std::async(std::launch::async, [&] { return callReadLastByte(); }).get();

@@ -52,9 +52,9 @@ TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
     // In the meantime, the link of another port goes down. The callback must not receive this event.
     constexpr uint32_t TARGET_ADDRESS = 0x010203, NO_ADDRESS = 0;
     const std::string board = std::to_string(port->board);
-    ASSERT_EQ(adapterctl("link " + board + " down"), 0);
+    ASSERT_EQ(runAdapterctl("link " + board + " down"), 0);
     sim::setLink(this->port(PELLIX), sim::LinkState::Down);
-    ASSERT_EQ(adapterctl("link " + board + " up"), 0);
+    ASSERT_EQ(runAdapterctl("link " + board + " up"), 0);
     sim::notifyChange(port, sim::Change::Targets, TARGET_ADDRESS);
     EXPECT_EQ(listener.waitForEvents(3), (std::vector<PortEvent>{{HBA_EVENT_PORT_OFFLINE, NO_ADDRESS},
                                                                  {HBA_EVENT_PORT_ONLINE, NO_ADDRESS},

@@ -197,7 +197,7 @@ static RM_STATUS listArpEntries(const Function& function, const Request& request
 }
 
 // Request 0x336: byte 16 contains the IP address of the neighbour, byte 36 its MAC address.
-static RM_STATUS addNeighbour(const Function& function, const Request& request, Reply&)
+static RM_STATUS addArpEntry(const Function& function, const Request& request, Reply&)
 {
     return convertStatus(
         service::addArpEntry(function.tcpIp(), readPortal(request, 16).address, formatMac(request.name(36))));
@@ -236,10 +236,10 @@ static RM_STATUS listIpRoutes(const Function& function, const Request& request, 
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;  // a record has 52 bytes
-        const bool isIpv6 = writeAddress(reply, entry + DESTINATION, entries[i]->text("Destination"));
+        const bool isIpv6 = writeIpAddressAndCheckIfIpv6(reply, entry + DESTINATION, entries[i]->text("Destination"));
         reply.writeNumber(entry, isIpv6);
-        writeAddress(reply, entry + ROUTE_MASK, entries[i]->text("SubnetMask"));
-        writeAddress(reply, entry + ROUTE_GATEWAY, entries[i]->text("Gateway"));
+        writeIpAddressAndCheckIfIpv6(reply, entry + ROUTE_MASK, entries[i]->text("SubnetMask"));
+        writeIpAddressAndCheckIfIpv6(reply, entry + ROUTE_GATEWAY, entries[i]->text("Gateway"));
     }
     return RM_STATUS_OK;
 }
@@ -280,7 +280,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x32D, 8, replyQosLimits, ISCSI},
     {0x32E, 8, setQosLimits, ISCSI},
     {0x335, 8, listArpEntries, ISCSI},
-    {0x336, 8, addNeighbour, ISCSI},
+    {0x336, 8, addArpEntry, ISCSI},
     {0x337, 8, removeArpEntry, ISCSI},
     {0x338, 8, listIpRoutes, ISCSI},
     {0x339, 8, addIpRoute, ISCSI},

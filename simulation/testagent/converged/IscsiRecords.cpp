@@ -17,7 +17,7 @@ std::string readAddress(const Request& request, size_t offset, bool isIpv6)
     return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text);
 }
 
-bool writeAddress(Reply& reply, size_t offset, const std::string& address)
+bool writeIpAddressAndCheckIfIpv6(Reply& reply, size_t offset, const std::string& address)
 {
     uint8_t bytes[16] = {};
     const bool isIpv6 = address.find(':') != std::string::npos;
@@ -35,7 +35,7 @@ service::Portal readPortal(const Request& request, size_t offset)
 
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
 {
-    const bool isIpv6 = writeAddress(reply, offset, node.text(address));
+    const bool isIpv6 = writeIpAddressAndCheckIfIpv6(reply, offset, node.text(address));
     // The last word consists of the TCP port (2 bytes), the flag for IPv6, and an unused byte.
     reply.writeNumber(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
 }

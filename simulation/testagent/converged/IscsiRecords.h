@@ -14,7 +14,8 @@ void writePortal(Reply& reply, size_t offset, const Node& node, const char* addr
 void writeAddressAsPortal(Reply& reply, size_t offset, const Node& node, const char* address);
 // In a record, an IP address has 16 bytes, even if it is an IPv4 address.
 std::string readAddress(const Request& request, size_t offset, bool isIpv6);
-bool writeAddress(Reply& reply, size_t offset, const std::string& address);  // returns whether the address is IPv6
+bool writeIpAddressAndCheckIfIpv6(Reply& reply, size_t offset,
+                                  const std::string& address);  // returns whether the address is IPv6
 
 // The record of the login options has 4 bytes.
 void writeLoginOptions(Reply& reply, size_t offset, const Node& options);

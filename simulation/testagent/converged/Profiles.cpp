@@ -182,7 +182,7 @@ static RM_STATUS setConfiguredAdapterProfile(Node& controller, Node& profiles, c
 }
 
 // Request 0x705: the factory settings become the configured profile.
-static RM_STATUS restoreFactorySettings(Node& controller, Node&, const Request&, Reply&)
+static RM_STATUS restoreFactoryProfile(Node& controller, Node&, const Request&, Reply&)
 {
     service::restoreFactoryProfile(controller);
     return RM_STATUS_OK;
@@ -351,7 +351,7 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 static const FunctionHandler HANDLERS[] = {
     {0x703, 8, callHandlerWithProfiles<replyActiveAndConfiguredProfile>},
     {0x704, 8, callHandlerWithProfiles<setConfiguredAdapterProfile>},
-    {0x705, 8, callHandlerWithProfiles<restoreFactorySettings>},
+    {0x705, 8, callHandlerWithProfiles<restoreFactoryProfile>},
     {0x707, 8, callHandlerWithProfiles<setFunctionCount>},
     {0x706, 8, callHandlerWithProfiles<listProfiles>},
     {0x702, 8, callHandlerWithProfiles<selectProfileByIdOrProtocols>},

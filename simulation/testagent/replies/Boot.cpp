@@ -14,7 +14,7 @@ enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 // Lists the fields of a record that contain numbers, because the byte order of numbers must be converted. The gaps
 // between them contain names, texts and reserved bytes. There is an overload for each type of record. RmBoot.h
 // describes the records.
-static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_X86&)
+static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_X86&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
             {.offset = 100, .width = 4, .count = 32},                // AutoBootSectorEnabled to StartUnitCommandEnabled
@@ -22,7 +22,7 @@ static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_X86&)
             {.offset = 240, .width = 4, .count = 8, .stride = 16}};  // Lun of each boot device
 }
 
-static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_OB&)
+static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_OB&)
 {
     return {{.offset = 0, .width = 4, .count = 17},    // Configured to Topology
             {.offset = 100, .width = 4, .count = 12},  // DefaultAlpa to SfsEnabled
@@ -31,7 +31,7 @@ static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_OB&)
             {.offset = 176, .width = 4}};              // TargetId
 }
 
-static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_EFI&)
+static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_EFI&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
             {.offset = 100, .width = 4, .count = 28},                // FABLEnabled to ResetDelayTimer
@@ -39,10 +39,10 @@ static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_EFI&)
             {.offset = 232, .width = 8, .count = 8, .stride = 24}};  // Lun of each boot device
 }
 
-static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
+static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_EFI_V2& params)
 {
     // A record of the second version begins with a record of the first version.
-    std::vector<NumberFields> numbers = listBootNumberFields(params.Efi);
+    std::vector<NumberFields> numbers = listNumberFieldsOfBootRecord(params.Efi);
     // The boot devices below are NVMe devices.
     numbers.insert(numbers.end(),
                    {{.offset = 212, .width = 4},                              // Efi.reserved2
@@ -61,7 +61,7 @@ static RM_STATUS replyBootRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Req
     Record params{};
     if (const RM_STATUS status = read(request.name(16), &params))
         return status;
-    convertByteOrder(&params, listBootNumberFields(params));
+    convertByteOrder(&params, listNumberFieldsOfBootRecord(params));
     reply.writeBytes(RECORD_OFFSET, &params, sizeof params);
     return RM_STATUS_OK;
 }
@@ -74,7 +74,7 @@ static RM_STATUS writeBootSettingsToPort(RM_STATUS (*write)(HBA_NAME, const Reco
     if (record.size() != sizeof params)
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(&params, record.data(), sizeof params);
-    convertByteOrder(&params, listBootNumberFields(params));
+    convertByteOrder(&params, listNumberFieldsOfBootRecord(params));
     return write(request.name(16), &params);
 }
 

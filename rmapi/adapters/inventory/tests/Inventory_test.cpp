@@ -32,33 +32,33 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     EXPECT_EQ(inventory.GetHbaPortObject(port(DIREZOV_G6)->board), &g6);
     EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
     EXPECT_EQ(g6.SliMode(), KDL_SLI_4);
-    EXPECT_EQ(g6.Vpd()->model, "KZ32000");
-    EXPECT_EQ(g6.Vpd()->serialNumber, port(DIREZOV_G6)->serialNumber);
-    EXPECT_TRUE(g6.Vpd()->isZov);
-    EXPECT_FALSE(inventoryPort(port(ZEVUDE)).Vpd()->isZov);
+    EXPECT_EQ(g6.GetOrReadVpd()->model, "KZ32000");
+    EXPECT_EQ(g6.GetOrReadVpd()->serialNumber, port(DIREZOV_G6)->serialNumber);
+    EXPECT_TRUE(g6.GetOrReadVpd()->isZov);
+    EXPECT_FALSE(inventoryPort(port(ZEVUDE)).GetOrReadVpd()->isZov);
     EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
     EXPECT_TRUE(g6.m_PcieInfoValid);
 
     // An FCoE port of a converged adapter, with the port number B and an unknown speed of PCI Express
     const HbaPort& fcoe = inventoryPort(port(BRONDEL_FCOE));
     EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
-    EXPECT_EQ(fcoe.Vpd()->portNumber, 'B');
+    EXPECT_EQ(fcoe.GetOrReadVpd()->portNumber, 'B');
     EXPECT_EQ(fcoe.m_PcieLinkSpeed + " " + fcoe.m_PcieLinkWidth, "N/A x8");
     EXPECT_FALSE(fcoe.m_PcieInfoValid);
 
     // An FCoE port of the Direzov family, with the port number 0x1F
     const HbaPort& direzovFcoe = inventoryPort(port(DIREZOV_FCOE));
     EXPECT_EQ(direzovFcoe.m_PortType, PORT_TYPE_DIREZOV_FCOE);
-    EXPECT_EQ(direzovFcoe.Vpd()->portNumber, 0x1F);
+    EXPECT_EQ(direzovFcoe.GetOrReadVpd()->portNumber, 0x1F);
     EXPECT_EQ(direzovFcoe.m_DefaultWWPN, loadLe<HBA_NAME>(port(DIREZOV_FCOE)->factoryWwpn));
 
     // Two SLI-3 ports. The second port belongs to an old adapter without product data.
-    EXPECT_EQ(inventoryPort(port(SILVAR)).Vpd()->serialNumber, port(SILVAR)->serialNumber);
+    EXPECT_EQ(inventoryPort(port(SILVAR)).GetOrReadVpd()->serialNumber, port(SILVAR)->serialNumber);
     const HbaPort& old = inventoryPort(port(DRAXIL));
     EXPECT_EQ(old.m_PortType, PORT_TYPE_SLI3);
     constexpr uint32_t SLI_3 = 3;
     EXPECT_EQ(old.SliMode(), SLI_3);
-    EXPECT_FALSE(old.Vpd()->isPresent);
+    EXPECT_FALSE(old.GetOrReadVpd()->isPresent);
 }
 
 TEST_F(InventoryTest, DoesNotContainPortWithoutName)
@@ -110,7 +110,7 @@ static std::string readDataOfPort(const HbaPort& port)
                    getInventory().GetPortNumber(port.m_BoardNum), ", name ", name, ", number in VPD ", numberInVpd);
     if (const ReadResult<PciIds> ids = port.GetOrReadPciIds())
         text += joinAsText(", subsystem ", ids->subsystem, ", revision ", int{ids->revision});
-    if (const ReadResult<PortVpd> vpd = port.Vpd())
+    if (const ReadResult<PortVpd> vpd = port.GetOrReadVpd())
         text += joinAsText(", model ", vpd->model, ", serial number ", vpd->serialNumber, ", Zov ", vpd->isZov);
     return text;
 }
@@ -162,7 +162,8 @@ TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
             {.board = port->board, .call = "KDL_GetDrvInfo", .skip = previousCalls, .times = 2, .result = KDL_FAILED});
         startInventory();
         sim::removeFault(fault);
-        EXPECT_EQ(inventoryPort(port).Vpd()->model, "KZ32000") << "after " << previousCalls << " successful calls";
+        EXPECT_EQ(inventoryPort(port).GetOrReadVpd()->model, "KZ32000")
+            << "after " << previousCalls << " successful calls";
     }
 }
 

@@ -90,7 +90,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
 
     // The functions that were refused have only read the name of the port.
     EXPECT_THAT(sim::listRecordedCalls(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
-    EXPECT_EQ(readRecoveryMarks(board), 0) << "the port must not be marked as out of service";
+    EXPECT_EQ(readCrashRecoveryMarks(board), 0) << "the port must not be marked as out of service";
 
     // After the download, the adapter may restart. The first call of SetBrdEnv() takes it away from the driver. The
     // second call returns it, when the ExclusiveAccess object is destroyed.

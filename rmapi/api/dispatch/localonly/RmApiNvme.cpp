@@ -6,7 +6,7 @@
 template <typename Local, typename... Arguments>
 static RM_STATUS runForLocalPort(const HBA_NAME& host, const HBA_NAME& port, Local local, Arguments... arguments)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return local(port, arguments...); }, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 

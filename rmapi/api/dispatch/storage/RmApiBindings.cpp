@@ -20,7 +20,7 @@ RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t
         *support = UNKNOWN_SUPPORT;
         return RM_STATUS_OK;
     };
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetBindingSupport(port, source, support); },
         [&] { return RRM_GetBindingSupport(host, port, source, support); }, reportUnknownForCimHost);
 }
@@ -40,7 +40,7 @@ RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_B
         list->NumberOfEntries = 0;
         return RM_STATUS_OK;
     };
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_GetPersistentBinding(port, source, list); },
         [&] { return RRM_GetPersistentBinding(host, port, source, list); }, reportEmptyListForCimHost);
 }

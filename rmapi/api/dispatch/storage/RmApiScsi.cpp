@@ -14,7 +14,7 @@ RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMappi
 RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                          void* sense, uint32_t senseSize)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_ScsiInquiry(port, target, lun, response, size, sense, senseSize); },
         [&] { return RRM_ScsiInquiry(host, port, target, lun, response, size, sense, senseSize); },
         [&] { return CIM_SCSIInquiry(host, port, target, lun, response, size); });
@@ -30,7 +30,7 @@ RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uin
 RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                             uint32_t senseSize)
 {
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_ScsiReportLUNs(port, target, response, size, sense, senseSize); },
         [&] { return RRM_ScsiReportLUNs(host, port, target, response, size, sense, senseSize); },
         [&] { return CIM_ScsiReportLUNs(host, port, target, response, size); });
@@ -42,7 +42,7 @@ RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, H
                            void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
     // LRM_VpScsiInquiry() expects `target` before `virtualPort`.
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_VpScsiInquiry(port, target, virtualPort, lun, response, size, sense, senseSize); },
         [&] { return RRM_VpScsiInquiry(host, port, virtualPort, target, lun, response, size, sense, senseSize); },
         [&] { return CIM_VpSCSIInquiry(host, port, virtualPort, target, lun, response, size); });
@@ -52,7 +52,7 @@ RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
                                 void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
     // LRM_VpScsiReadCapacity() expects `target` before `virtualPort`.
-    return dispatch(
+    return dispatchByPort(
         host, port,
         [&] { return LRM_VpScsiReadCapacity(port, target, virtualPort, lun, response, size, sense, senseSize); },
         [&] { return RRM_VpScsiReadCapacity(host, port, virtualPort, target, lun, response, size, sense, senseSize); },
@@ -63,7 +63,7 @@ RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort
                               int32_t size, void* sense, uint32_t senseSize)
 {
     // LRM_VpScsiReportLUNs() expects `target` before `virtualPort`.
-    return dispatch(
+    return dispatchByPort(
         host, port, [&] { return LRM_VpScsiReportLUNs(port, target, virtualPort, response, size, sense, senseSize); },
         [&] { return RRM_VpScsiReportLUNs(host, port, virtualPort, target, response, size, sense, senseSize); },
         [&] { return CIM_VpScsiReportLUNs(host, port, virtualPort, target, response, size, sense, senseSize); });

@@ -67,11 +67,11 @@ protected:
     {
         SlotLock holder(unsigned(port->board), SlotLock::Clock::now());
         EXPECT_EQ(holder.state(), SlotLock::State::Held);
-        holder.setRecoveryMarks(marks);
+        holder.setCrashRecoveryMarks(marks);
     }
     static std::optional<uint8_t> readMarks(const sim::Port& port)
     {
-        return SlotLock(unsigned(port->board), SlotLock::Clock::now()).readRecoveryMarks();
+        return SlotLock(unsigned(port->board), SlotLock::Clock::now()).readCrashRecoveryMarks();
     }
 
     // Starts a process that calls work() for the port, and kills the process during the given call to the adapter.

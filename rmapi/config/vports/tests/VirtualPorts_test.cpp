@@ -216,7 +216,7 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreatedOrRemoved)
     EXPECT_EQ(createPort(1), RM_STATUS_ERROR);
 
     // A virtual port that another program has created cannot be removed.
-    ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
+    ASSERT_EQ(runAdapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_FOREIGN_VPORT);
 
     // Without a link, the library reports this reason instead.

@@ -389,7 +389,7 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
     fputs("image", files.image);
     EXPECT_EQ(files.flushImageToDisk(), RM_STATUS_ERROR_WRITING_FILE);
 
-    EXPECT_EQ(files.finish(), RM_STATUS_ERROR_WRITING_FILE);
+    EXPECT_EQ(files.closeAndRemoveIncompleteFiles(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(listExtensions(), "") << "both files must be removed";
 }
 

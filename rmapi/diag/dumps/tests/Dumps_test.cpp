@@ -322,7 +322,7 @@ TEST_F(Dumps, AreCompleteWhenClientIsNotified)
 
     // The firmware crashes, and the driver reports that a dump is due. The library saves the dump.
     crashFirmware(adapter, DUMP_SIZE);
-    ASSERT_EQ(adapterctl("dump " + std::to_string(adapter->board)), 0);
+    ASSERT_EQ(runAdapterctl("dump " + std::to_string(adapter->board)), 0);
 
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(listExtensions(), ".bin.txt") << "the files must exist when the client receives the event";

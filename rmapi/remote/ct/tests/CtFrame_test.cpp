@@ -56,7 +56,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + TEXT_OFFSET + TEXT_WIDTH, REPLY_CAPACITY);
     exchange.writePortAndHost(agent.host(), PORT, PARAMETER);
     exchange.writePayloadAt(TEXT_OFFSET).text("end", TEXT_WIDTH);
-    ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
+    ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
 
     // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
     // (0x4000), 2 unused words and the transaction id. The other 80 bytes are zeros.
@@ -193,8 +193,8 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
     // Sends a request, and checks what the three functions return for its reply.
     const auto checkNextReply = [this](RM_STATUS byExplanation, RM_STATUS byVendorByte, RM_STATUS byStatusWord) {
         CtExchange exchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY);
-        ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
-        EXPECT_EQ(exchange.checkAccepted(exchange.explanation()), byExplanation);
+        ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
+        EXPECT_EQ(exchange.getErrorIfRejected(exchange.explanation()), byExplanation);
         EXPECT_EQ(exchange.getStatusFromVendorByte(), byVendorByte);
         EXPECT_EQ(exchange.getStatusFromStatusWord(), byStatusWord);
     };
@@ -236,7 +236,7 @@ TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(formatReplyOrder(opcodes::DRIVER_TYPE, {.payload = row.payload}));
         CtExchange exchange(READ_DRIVER_TYPE, REQUEST_SIZE, row.replyCapacity);
-        ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
+        ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
         const std::string unchanged(DATA_SIZE, '-');
         std::string buffer = unchanged;
         uint32_t size = row.bufferSize;
@@ -247,9 +247,9 @@ TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
 
     // getReplyCapacity() adds 108 bytes for the header and the skipped word. The result is never larger than 9216, the
     // length of the longest reply.
-    EXPECT_EQ(CtExchange::getReplyCapacity(100), 208u);
-    EXPECT_EQ(CtExchange::getReplyCapacity(9200), 9216u);
-    EXPECT_EQ(CtExchange::getReplyCapacity(UINT32_MAX), 9216u);
+    EXPECT_EQ(CtExchange::getReplyCapacityForData(100), 208u);
+    EXPECT_EQ(CtExchange::getReplyCapacityForData(9200), 9216u);
+    EXPECT_EQ(CtExchange::getReplyCapacityForData(UINT32_MAX), 9216u);
 }
 
 TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
@@ -259,7 +259,7 @@ TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
     constexpr uint32_t PORTS = 300;
     agent.sendOrder("ports " + std::to_string(PORTS));
     CtExchange list(LIST_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
-    ASSERT_EQ(list.issue(agent.host(), {}), RM_STATUS_OK);
+    ASSERT_EQ(list.send(agent.host(), {}), RM_STATUS_OK);
     EXPECT_TRUE(list.isAccepted());
     ByteReader reply = list.readReplyFrom(CT_GS3_REPLY_DATA);
     EXPECT_EQ(reply.u32be(), PORTS);
@@ -272,7 +272,7 @@ TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
     // The last name is the name of a port: the agent accepts a query for this port.
     CtExchange query(QUERY_PORT, REQUEST_SIZE, CT_REPLY_SIZE);
     query.writePortAndHost(agent.host(), last);
-    ASSERT_EQ(query.issue(agent.host(), last), RM_STATUS_OK);
+    ASSERT_EQ(query.send(agent.host(), last), RM_STATUS_OK);
     EXPECT_TRUE(query.isAccepted());
 }
 
@@ -282,13 +282,13 @@ TEST_F(CtRequest, IsNotSentIfAFieldDoesNotFit)
     constexpr uint32_t PAYLOAD_SIZE = 24;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + PAYLOAD_SIZE, REPLY_CAPACITY);
     exchange.writePayloadAt(PAYLOAD_SIZE - 4).raw(PORT);
-    EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 static RM_STATUS sendRequest(HBA_NAME host, HBA_NAME port = {})
 {
-    return CtExchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY).issue(host, port);
+    return CtExchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY).send(host, port);
 }
 
 TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)

@@ -21,7 +21,7 @@ protected:
     }
     static RM_STATUS sendRequest(const std::string& opcode, uint32_t timeout, HBA_NAME host)
     {
-        return CtExchange(parseOpcode(opcode), 128, CT_REPLY_SIZE).issue(host, PORT, timeout);
+        return CtExchange(parseOpcode(opcode), 128, CT_REPLY_SIZE).send(host, PORT, timeout);
     }
 
     static void enableSecureManagement()

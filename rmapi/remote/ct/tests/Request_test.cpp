@@ -136,10 +136,10 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         RM_STATUS statuses[std::size(replies)];
     } rules[] = {
         // name, rule, and the expected status for each of the five replies above
-        {"checkAccepted", rule::checkAccepted, {ERROR, ERROR, ERROR, ERROR, ERROR}},
+        {"checkAccepted", rule::getErrorIfRejected, {ERROR, ERROR, ERROR, ERROR, ERROR}},
         {"explanation", rule::getExplanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
         {"getExplanationOrNotSupported",
-         rule::getExplanationOrNotSupported,
+         rule::getReplyExplanationOrNotSupported,
          {UNSUPPORTED, UNSUPPORTED, EXPLANATION, ERROR, EXPLANATION}},
         {"vendorByte", rule::getVendorByteAsStatus, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
         {"getVendorByteOrNotSupported",

@@ -19,7 +19,7 @@
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return isUnknownCommand ? exchange.checkAccepted(CT_NO_ERROR_CODE) : rule::getVendorByteOrError(exchange);
+    return isUnknownCommand ? exchange.getErrorIfRejected(CT_NO_ERROR_CODE) : rule::getVendorByteOrError(exchange);
 }
 
 // Returns the status of a reply with a piece of a file. A refusal contains an error code only if its reason is
@@ -27,13 +27,13 @@ static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 static RM_STATUS getFilePieceReplyStatus(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
-    return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::checkAccepted(exchange);
+    return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::getErrorIfRejected(exchange);
 }
 
-constexpr RequestStyle COUNT = {.rule = rule::checkAccepted}, DIRECTORY = {.rule = rule::getVendorByteAsStatus};
+constexpr RequestStyle COUNT = {.rule = rule::getErrorIfRejected}, DIRECTORY = {.rule = rule::getVendorByteAsStatus};
 // RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests, but must write the trace lines `entry` and `failed`
 // only once. So these styles do not contain the two lines, and the functions write them.
-constexpr RequestStyle PAGES = {.rule = rule::checkAccepted,
+constexpr RequestStyle PAGES = {.rule = rule::getErrorIfRejected,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
 constexpr RequestStyle PIECES = {.rule = getFilePieceReplyStatus,

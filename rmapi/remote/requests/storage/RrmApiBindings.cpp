@@ -6,7 +6,7 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle WITH_STATUS = {.rule = rule::getVendorByteOrNotSupported};
-constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::checkAccepted};
+constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::getErrorIfRejected};
 // One trace line has always contained a misspelt name. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .rule = WITH_STATUS.rule,

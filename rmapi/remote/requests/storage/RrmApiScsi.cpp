@@ -16,7 +16,7 @@ static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
                             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isExpected ? exchange.checkAccepted(status) : rule::checkAccepted(exchange);
+    return isExpected ? exchange.getErrorIfRejected(status) : rule::getErrorIfRejected(exchange);
 }
 
 constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
@@ -45,8 +45,8 @@ RM_STATUS getScsiReplyStatus(const CtExchange& exchange)
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
         return RM_STATUS_ERROR_BAD_DATA;
     if (exchange.vendorByte() == CHECK_CONDITION)
-        return exchange.checkAccepted(RM_STATUS_ERROR_CHECK_CONDITION);
-    return rule::checkAccepted(exchange);
+        return exchange.getErrorIfRejected(RM_STATUS_ERROR_CHECK_CONDITION);
+    return rule::getErrorIfRejected(exchange);
 }
 
 // Like getScsiReplyStatus(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is

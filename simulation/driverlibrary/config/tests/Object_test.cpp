@@ -332,7 +332,7 @@ static FirmwareState readFirmwareState(const sim::Port& port)
             .setByte(SUBSYSTEM, COMMON)
             .setWord(PAYLOAD_LENGTH, payloadLength)
             .setByte(VERSION, version);
-        EXPECT_EQ(mailbox.issue(port), KDL_OK);
+        EXPECT_EQ(mailbox.send(port), KDL_OK);
         return mailbox;
     };
     constexpr uint8_t VERSION_0 = 0, VERSION_1 = 1;  // versions of the commands

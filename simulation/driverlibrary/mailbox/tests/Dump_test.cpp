@@ -86,21 +86,21 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
         .setHalfWord(NUMBER, region)
         .setHalfWord(SIZE, size)
         .setWord(LENGTH, size)
-        .issue(port);
+        .send(port);
 }
 
 // Sends the command that programs send after they have erased the sector of a region, and before they create the
 // region. Returns the result of the command.
 int sendRegionCleanUpCommand(const sim::Port& port)
 {
-    return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port);
+    return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).send(port);
 }
 
 // Erases the sector of the flash at this address. `eraseCommand` is the number that the adapter requires, so that
 // nobody erases the flash by accident. Returns the result of the command.
 int eraseSector(const sim::Port& port, uint32_t eraseCommand, uint32_t address)
 {
-    return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, eraseCommand).setWord(SECTOR, address).issue(port);
+    return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, eraseCommand).setWord(SECTOR, address).send(port);
 }
 
 // Reads words from the memory of the adapter.
@@ -330,7 +330,7 @@ TEST_F(Dump, LoadListContainsAllPrograms)
                   .setByte(FLAGS, USUAL_FLAGS)
                   .setWord(FIRST_ID_WORD, first.firstIdWord)
                   .setWord(SECOND_ID_WORD, first.secondIdWord)
-                  .issue(port),
+                  .send(port),
               KDL_OK);
     EXPECT_EQ(readLoadListNode(port, readFirstNodeAddress(port)).programType(), SLI1);
 }
@@ -399,10 +399,10 @@ TEST_F(Dump, SensorReportsTemperatureAndLimits)
 
     // The reply contains the temperature, the critical temperature, and the temperature that causes a warning.
     TestMailbox reply = request;
-    ASSERT_EQ(reply.issue(port), KDL_OK);
+    ASSERT_EQ(reply.send(port), KDL_OK);
     EXPECT_EQ(reply.word(DATA), uint32_t{CELSIUS});
     EXPECT_EQ(reply.word(DATA + 4), port.getNumericSetting("temperature.critical"));
     EXPECT_EQ(reply.word(DATA + 8), port.getNumericSetting("temperature.warning"));
 
-    EXPECT_NE(request.issue(this->port(DRAXIL)), KDL_OK) << "this adapter has no sensor";
+    EXPECT_NE(request.send(this->port(DRAXIL)), KDL_OK) << "this adapter has no sensor";
 }

@@ -30,7 +30,7 @@ protected:
         // The bytes of each word are reversed in the mailbox.
         for (size_t i = 0; i < PIECE_SIZE; ++i)
             piece.setByte(DATA + (i ^ 3), static_cast<uint8_t>(bytes[offset + i]));
-        return piece.issue(port);
+        return piece.send(port);
     }
 
     // Writes the program to the flash, and its id to the wake-up record. So the adapter loads this program at its next
@@ -45,7 +45,7 @@ protected:
                 .setWord(LENGTH, uint32_t(bytes.size()))
                 .setWord(PROGRAM, id.first)
                 .setWord(PROGRAM + 4, id.second)
-                .issue(port);
+                .send(port);
         int result = KDL_OK;
         for (size_t offset = 0; offset < bytes.size(); offset += PIECE_SIZE)
             result |= sendPiece(port, TestMailbox(LOAD_PROGRAM), bytes, offset);
@@ -64,7 +64,7 @@ protected:
             .setWord(REGION_LENGTH, WAKE_UP_SIZE)
             .setWord(REGION_DATA, firmware.first)
             .setWord(REGION_DATA + 4, firmware.second)
-            .issue(port);
+            .send(port);
     }
 
     // Restarts the adapter. Returns false if it cannot start with the contents of its flash.
@@ -166,7 +166,7 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
                       .setByte(STEP, START_ERASE)
                       .setByte(AREA, KERNEL_AREA)
                       .setWord(LENGTH, ERASED_SIZE)
-                      .issue(port),
+                      .send(port),
                   KDL_OK);
         for (uint32_t offset = 0; offset < row.sentBytes; offset += PIECE_SIZE) {
             const bool isLast = offset + PIECE_SIZE == CONTENT_SIZE;

@@ -68,16 +68,16 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
         TestMailbox names(READ_NV);
-        ASSERT_EQ(names.issue(port), KDL_OK);
+        ASSERT_EQ(names.send(port), KDL_OK);
         ASSERT_TRUE(mailboxContainsNames(port, names, port->wwpn)) << "the flash must contain the current names";
 
         // This process writes new names and a new loop address to the flash. Another process reads them at once.
         names.setByte(COMMAND, WRITE_NV).setByte(LOOP_ADDRESS, NEW_LOOP_ADDRESS);
         putNamesIntoMailbox(port, names, NEW_NAMES);
-        ASSERT_EQ(names.issue(port), KDL_OK);
+        ASSERT_EQ(names.send(port), KDL_OK);
         EXPECT_TRUE(runInOtherProcess([&] {
             TestMailbox written(READ_NV);
-            return written.issue(port) == KDL_OK && mailboxContainsNames(port, written, NEW_NAMES) &&
+            return written.send(port) == KDL_OK && mailboxContainsNames(port, written, NEW_NAMES) &&
                    written.bytes[LOOP_ADDRESS] == NEW_LOOP_ADDRESS;
         })) << "another process must read the new names and the new loop address";
 
@@ -97,7 +97,7 @@ TEST_F(Mailbox, VolatilePortNamesAreLostWhenHostIsSwitchedOff)
     memcpy(namesBefore + NAME_SIZE, port->wwnn, NAME_SIZE);
     TestMailbox names(WRITE_VOLATILE);
     putNamesIntoMailbox(port, names, NEW_NAMES);
-    ASSERT_EQ(names.issue(port), KDL_OK);
+    ASSERT_EQ(names.send(port), KDL_OK);
 
     // A reboot keeps the volatile names. When the host is switched off, they are lost, and the port uses the names in
     // its flash again.
@@ -115,12 +115,12 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatilePortNamesOnlyAfterWarmStart)
     const sim::Port& port = this->port(PELLIX);
     TestMailbox names(WRITE_VOLATILE);
     putNamesIntoMailbox(port, names, NEW_NAMES);
-    EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(names.send(port), KDL_MAILBOX_FAILED);
 
     // After a warm start, the adapter accepts volatile names until it is online again.
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_WARM_START), KDL_ENV_WARM_START);
-    EXPECT_EQ(names.issue(port), KDL_OK);
+    EXPECT_EQ(names.send(port), KDL_OK);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 
@@ -151,7 +151,7 @@ TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
         constexpr uint8_t UNTOUCHED = 0x5A;
         TestMailbox names(READ_NV);
         std::fill(names.bytes + 4, std::end(names.bytes), UNTOUCHED);  // keeps the command in the first word
-        ASSERT_EQ(call.issue(names.bytes), KDL_OK);
+        ASSERT_EQ(call.send(names.bytes), KDL_OK);
         EXPECT_EQ(names.bytes[nameOffset(port, 0)], port->wwpn[0]) << "the reply must begin with the names";
         EXPECT_TRUE(std::all_of(names.bytes + call.replySize, std::end(names.bytes), [](uint8_t byte) {
             return byte == UNTOUCHED;
@@ -165,12 +165,12 @@ TEST_F(Mailbox, ResultAndMailboxStatusReportFailures)
     constexpr uint8_t UNKNOWN_COMMAND = 0xEE;
     constexpr int MISSING_BOARD = KDL_MAX_BOARDS - 1;
     sim::Port& sli3 = this->port(PELLIX);
-    EXPECT_EQ(TestMailbox(UNKNOWN_COMMAND).issue(sli3), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(TestMailbox(UNKNOWN_COMMAND).send(sli3), KDL_MAILBOX_FAILED);
     EXPECT_EQ(IssueMbox(MISSING_BOARD, TestMailbox(READ_NV).bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
 
-    // Only SLI-4 adapters support the functions whose name ends with V2. issue() calls such a function for an SLI-4
+    // Only SLI-4 adapters support the functions whose name ends with V2. send() calls such a function for an SLI-4
     // adapter.
-    EXPECT_EQ(TestMailbox(READ_NV).issue(this->port(DIREZOV_G5)), KDL_OK);
+    EXPECT_EQ(TestMailbox(READ_NV).send(this->port(DIREZOV_G5)), KDL_OK);
     EXPECT_EQ(KDL_IssueMboxWithRetryV2(sli3->board, TestMailbox(READ_NV).bytes, MAILBOX_WORDS, 0, 0),
               KDL_NOT_SUPPORTED);
 
@@ -180,7 +180,7 @@ TEST_F(Mailbox, ResultAndMailboxStatusReportFailures)
     constexpr bool IS_OVERHEATED = true;
     sim::setTemperature(sli3, CELSIUS, IS_OVERHEATED);
     TestMailbox names(READ_NV);
-    EXPECT_EQ(names.issue(sli3), KDL_OVERHEATED);
+    EXPECT_EQ(names.send(sli3), KDL_OVERHEATED);
     EXPECT_EQ(names.status(), MAILBOX_OVERHEATED);
     EXPECT_EQ(IssueMbox(sli3->board, names.bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
 }

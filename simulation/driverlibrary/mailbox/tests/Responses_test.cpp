@@ -20,7 +20,7 @@ constexpr size_t PARAMETER = 4;  // byte offset of a command's parameter in the 
 TestMailbox sendCommand(const sim::Port& port, uint8_t command, uint32_t parameter = 0)
 {
     TestMailbox mailbox(command);
-    EXPECT_EQ(mailbox.setWord(PARAMETER, parameter).issue(port), KDL_OK) << std::hex << int{command};
+    EXPECT_EQ(mailbox.setWord(PARAMETER, parameter).send(port), KDL_OK) << std::hex << int{command};
     return mailbox;
 }
 
@@ -115,7 +115,7 @@ TEST_F(Responses, ConfigurationAndTopologyReportChangedFeatures)
         mailbox.setWord(CONFIG_PAYLOAD, feature)
             .setWord(CONFIG_PAYLOAD + 4, sizeof value)
             .setWord(CONFIG_PAYLOAD + 8, value);
-        EXPECT_EQ(mailbox.issue(port), KDL_OK) << feature;
+        EXPECT_EQ(mailbox.send(port), KDL_OK) << feature;
     };
 
     // The test changes three features: whether the fabric assigns the port name, the speed, and the topology. The reply
@@ -158,7 +158,7 @@ TEST_F(Responses, NewTrunkModeTakesEffectAtNextReset)
     constexpr uint32_t PAYLOAD_LENGTH = 12;
     constexpr size_t LINK_MASKS = 52, TRUNK_MODE = 55;  // byte offsets in the reply with the topology
     TestMailbox mailbox = makeConfigCommand(FCOE, SET_TRUNK_MODE, PAYLOAD_LENGTH);
-    ASSERT_EQ(mailbox.setByte(CONFIG_PAYLOAD, ONE_TRUNK_OF_FOUR_LINKS).issue(port), KDL_OK);
+    ASSERT_EQ(mailbox.setByte(CONFIG_PAYLOAD, ONE_TRUNK_OF_FOUR_LINKS).send(port), KDL_OK);
     EXPECT_EQ(sendCommand(port, READ_TOPOLOGY).bytes[TRUNK_MODE], ONE_TRUNK_OF_FOUR_LINKS);
 
     // After the reset, all four links belong to the trunk, and are up.
@@ -191,7 +191,7 @@ TEST_F(Responses, VpdAndFruDataDescribeAdapter)
     std::string image;
     for (uint32_t offset = 0; offset + PIECE_SIZE < FRU_SIZE; offset += PIECE_SIZE) {
         TestMailbox piece(READ_FRU);
-        ASSERT_EQ(piece.setWord(LENGTH, PIECE_SIZE).setWord(OFFSET, offset).issue(port), KDL_OK);
+        ASSERT_EQ(piece.setWord(LENGTH, PIECE_SIZE).setWord(OFFSET, offset).send(port), KDL_OK);
         image.append(reinterpret_cast<const char*>(piece.bytes) + DATA, piece.word(LENGTH));
     }
     EXPECT_EQ(image.size(), FRU_SIZE / PIECE_SIZE * PIECE_SIZE) << "each reply must contain a whole piece";
@@ -262,12 +262,12 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     // use copies of the mailbox, so that `copy` stays unchanged.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox copy(COPY_EXPANSION_ROM);
-    ASSERT_NE(TestMailbox(copy).setByte(STEP, CONTINUE_COPY).issue(port), KDL_OK);
-    ASSERT_NE(TestMailbox(copy).setByte(STEP, START).setWord(PROGRAM, MISSING_PROGRAM).issue(port), KDL_OK);
+    ASSERT_NE(TestMailbox(copy).setByte(STEP, CONTINUE_COPY).send(port), KDL_OK);
+    ASSERT_NE(TestMailbox(copy).setByte(STEP, START).setWord(PROGRAM, MISSING_PROGRAM).send(port), KDL_OK);
 
     // The first command starts to erase the ROM.
     copy.setByte(STEP, START).setWord(PROGRAM, BOOT_BIOS[0]).setWord(PROGRAM + 4, BOOT_BIOS[1]);
-    ASSERT_EQ(copy.issue(port), KDL_OK);
+    ASSERT_EQ(copy.send(port), KDL_OK);
     EXPECT_EQ(copy.bytes[PROGRESS], ERASE_STARTED);
 
     // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
@@ -277,11 +277,11 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {
         for (int i = 0; i < MAX_COMMANDS && copy.bytes[PROGRESS] != lastProgress; ++i)
-            ASSERT_EQ(copy.setByte(STEP, step).issue(port), KDL_OK);
+            ASSERT_EQ(copy.setByte(STEP, step).send(port), KDL_OK);
         EXPECT_EQ(copy.bytes[PROGRESS], lastProgress);
     }
 
     // After the copy, the adapter has no context any more. It must not accept 0 as a context.
     constexpr uint32_t NO_CONTEXT = 0;
-    EXPECT_NE(copy.setWord(CONTEXT, NO_CONTEXT).issue(port), KDL_OK) << "the copy has finished";
+    EXPECT_NE(copy.setWord(CONTEXT, NO_CONTEXT).send(port), KDL_OK) << "the copy has finished";
 }

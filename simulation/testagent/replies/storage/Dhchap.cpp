@@ -182,7 +182,7 @@ RM_STATUS passAuthenticationSettingsToDriver(HBA_NAME port, HBA_NAME entity, con
 }
 
 // Request 0x1F3: byte 12 contains the remote entity.
-RM_STATUS authenticate(const Request& request, Reply&)
+RM_STATUS startAuthentication(const Request& request, Reply&)
 {
     // The settings are stored in the agent. The driver needs them for the authentication.
     if (const AuthenticationSettings* settings = findAuthenticationSettings(request, 12))
@@ -190,7 +190,7 @@ RM_STATUS authenticate(const Request& request, Reply&)
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }
-const Handler authentication(0x1F3, handleAndReplyStatus<authenticate>);
+const Handler authentication(0x1F3, handleAndReplyStatus<startAuthentication>);
 
 // Request 0x1F6: byte 12 contains the names of the port and the remote entity. The reply contains the record in the
 // byte order of this host.

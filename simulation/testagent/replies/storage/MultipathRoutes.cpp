@@ -173,13 +173,13 @@ const Handler pathLists[] = {{ROUTE_PATHS, listMultipathPaths},
 
 // Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free
 // paths of the host (0x197).
-void countPaths(const Request& request, Reply& reply)
+void countMultipathPaths(const Request& request, Reply& reply)
 {
     const Identifier device = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
     const Bytes entries = createPathEntries(request.opcode(), device);
     reply.writeCount(4, uint32_t(entries.size() / PATH_SIZE));
 }
-const Handler pathCounts[] = {{0x195, countPaths}, {0x1AC, countPaths}, {0x197, countPaths}};
+const Handler pathCounts[] = {{0x195, countMultipathPaths}, {0x1AC, countMultipathPaths}, {0x197, countMultipathPaths}};
 
 // ---- Changes. Each request changes all its paths or none.
 
@@ -248,7 +248,7 @@ const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOr
 
 // Request 0x19B: byte 4 contains the list of paths, which begins with the identifier of the new route. Byte 8196
 // contains the control record. The reply contains the status at byte 8.
-void createRoute(const Request& request, Reply& reply)
+void createMultipathRoute(const Request& request, Reply& reply)
 {
     const Identifier id = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
     const Path* first = driver().findPath(readByteSwappedRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
@@ -261,7 +261,7 @@ void createRoute(const Request& request, Reply& reply)
         driver().routes.pop_back();
     reply.writeNumber(8, status);
 }
-const Handler creation(0x19B, createRoute);
+const Handler creation(0x19B, createMultipathRoute);
 
 // Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request
 // if there is no such route.

@@ -130,7 +130,7 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
     // over the values of the management service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
     const HbaPort& fcoePort = *getInventory().GetHbaPortObject(FCOE_FUNCTION);
-    EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.Vpd()->model);
+    EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.GetOrReadVpd()->model);
     EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressLinkSpeed), fcoePort.m_PcieLinkSpeed);
     EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressBusWidth), fcoePort.m_PcieLinkWidth);
 

@@ -23,7 +23,7 @@ TEST_F(EndlessLoopback, EndsWhenItIsCancelled)
     std::jthread test([&] { EXPECT_EQ(runTest(), RM_STATUS_OK); });
     while (copyResults(results).ComplCycles < MANY_CYCLES)
         std::this_thread::yield();
-    EXPECT_TRUE(changeState(results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING));
+    EXPECT_TRUE(compareAndSetTestState(results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING));
     test.join();
 
     // Cancel a test before it begins. It must not run any cycle.

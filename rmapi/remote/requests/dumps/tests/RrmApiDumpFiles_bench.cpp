@@ -54,7 +54,7 @@ static void sendRequestsAndCopyLocalFile(benchmark::State& state)
             CtExchange exchange(READ_PIECE, REQUEST_SIZE, CT_REPLY_SIZE);
             exchange.writePayloadAt(POSITION).u32be(offset);
             exchange.writePayloadAt(NAME).text("big", 256);
-            if (exchange.issue(remoteHost, {}) != RM_STATUS_OK || !exchange.isAccepted())
+            if (exchange.send(remoteHost, {}) != RM_STATUS_OK || !exchange.isAccepted())
                 state.SkipWithError("a piece did not come");
         }
         std::filesystem::copy_file(fetched, fetched + ".copy");
