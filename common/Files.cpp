@@ -119,14 +119,18 @@ static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
     }
 }
 
-// Locks a new temporary file. Returns false if another process has already removed the file, because it was not locked
-// yet. The link count of the file is then 0. If the file system does not support locks, the function returns true:
-// other processes remove only temporary files that they can lock.
+// Locks a new temporary file. Returns false if another process removes the file at this moment, because it was not
+// locked yet (see removeAbandonedTemporaryFiles()).
 static bool lockTemporaryFile(const Descriptor& temporary)
 {
+    const bool isLockedByOtherProcess = !tryLock(temporary.get(), F_WRLCK) && errno == EAGAIN;
+    if (isLockedByOtherProcess)
+        return false;
+    // If the file system does not support locks, the file can be used without a lock: other processes remove only files
+    // that they can lock.
     struct stat status;
-    return (tryLock(temporary.get(), F_WRLCK) || errno != EAGAIN) && fstat(temporary.get(), &status) == 0 &&
-           status.st_nlink > 0;
+    const bool hasStatus = fstat(temporary.get(), &status) == 0;
+    return hasStatus && status.st_nlink > 0;  // the link count of a removed file is 0
 }
 
 static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& name)
@@ -213,8 +217,10 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     return false;
 }
 
-// Returns whether renaming failed because the caller can write the file but not replace it. The reason is that the
-// directory or the file belongs to another user, or that the file is a mount point.
+// Returns whether a file could not be replaced for a reason that may still allow the caller to write into it:
+// - EACCES, EPERM: The directory or the file belongs to another user.
+// - EBUSY: The file is a mount point.
+// - EROFS: The directory is read-only, but the file can be a mount point that is writable.
 static bool isFileReplacementForbidden(int error)
 {
     return error == EACCES || error == EPERM || error == EBUSY || error == EROFS;

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <climits>
 #include <memory>
+#include <optional>
 
 static constexpr int MAX_LINKS = 40;  // the kernel has the same limit
 
@@ -43,6 +44,14 @@ static ResolvedPath createResolvePathFailure(int error, bool isLinkOfOtherUser =
     return {Descriptor(), "", isLinkOfOtherUser};
 }
 
+// Returns the path that a symbolic link contains, or nullopt if the link cannot be read.
+static std::optional<std::string> readLink(const Descriptor& link)
+{
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(link.get(), "", target, sizeof target);
+    return length < 0 ? std::nullopt : std::optional(std::string(target, length));
+}
+
 // Returns the directory to which the path leads, and the last name of the path, which is the name of the file in this
 // directory.
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
@@ -54,18 +63,20 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
     // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
     for (int links = 0; directory;) {
         const std::string name = takeFirstPathComponent(remainingPath);
-        Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        struct stat status {};
         const bool isLastName = remainingPath.empty();
-        const bool isMissingFile = !entry && errno == ENOENT && isLastName;  // only the last name may be missing
-        if (!isMissingFile && (!entry || fstat(entry.get(), &status) != 0))
+        Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        const bool isMissing = !entry && errno == ENOENT;
+        if (isMissing && isLastName)
+            return {std::move(directory), name};  // the caller may want to create this file
+        struct stat status;
+        if (!entry || fstat(entry.get(), &status) != 0)
             break;
         const bool isLink = S_ISLNK(status.st_mode);
         // This includes a link at the end of the path, even if it would not be followed. So the caller gets the same
         // error for every path with such a link.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
-            return createResolvePathFailure(EACCES, isLinkOfOtherUser);
+            return createResolvePathFailure(EACCES, /* isLinkOfOtherUser */ true);
         // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
         // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
@@ -76,12 +87,11 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         }
         if (++links > MAX_LINKS)
             return createResolvePathFailure(ELOOP);
-        char target[PATH_MAX];
-        const ssize_t length = readlinkat(entry.get(), "", target, sizeof target);
-        if (length < 0)
+        const std::optional<std::string> target = readLink(entry);
+        if (!target)
             break;
         // Continue with the path in the link, and then with the remaining names.
-        remainingPath = std::string(target, length) + "/" + remainingPath;
+        remainingPath = *target + "/" + remainingPath;
         directory = openStartDirectoryOfPath(remainingPath, directory.get());
     }
     return createResolvePathFailure(errno);  // the error of the call that has ended the loop

@@ -173,7 +173,10 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
         return -1;
     // With O_PATH, openat() does not wait, even if the path leads to a pipe.
     const Descriptor script(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!script || fstat(script.get(), &scriptStatus) != 0 || findReasonToRefuseScript(directoryStatus, scriptStatus))
+    if (!script || fstat(script.get(), &scriptStatus) != 0)
+        return -1;
+    const bool isRefused = findReasonToRefuseScript(directoryStatus, scriptStatus) != nullptr;
+    if (isRefused)
         return -1;
 
     // If only root can write the directory, start the script by its name. $0 then contains the path of the script, so
@@ -181,8 +184,9 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     // replaced the script after the check. In this case, start the checked file through its descriptor.
     if (isWritableOnlyByRoot(directoryStatus))
         return runProgramAndWait("./" + name, arguments, output, directory.get());
+    // The started process receives the descriptor `script` with the number ADDITIONAL_FD.
     const std::string checkedFile = "/proc/self/fd/" + std::to_string(ADDITIONAL_FD);
-    return runProgramAndWait(checkedFile, arguments, output, directory.get(), script.get());
+    return runProgramAndWait(checkedFile, arguments, output, directory.get(), /* additional */ script.get());
 }
 
 int runTrustedScript(const std::vector<std::string>& arguments, int output)
@@ -194,22 +198,21 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
 }
 
 // Returns whether a process has this name, belongs to root or to the caller, and is a child of process 1 if isDaemon is
-// set. `status` is the text of /proc/PID/status. It contains all these data, so they cannot come from two processes
-// that had the same id. The name of the process cannot add lines to this text, because the kernel writes a line end in
-// the name as "\n". The function compares the real user ID, because a set-user-ID program changes only the effective
-// one.
+// set. `status` is the text of /proc/PID/status.
 static bool isTrustedProcessWithName(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {
         const size_t begin = status.find(line);
         return begin == std::string::npos ? -1 : atoll(status.c_str() + begin + strlen(line));
     };
+    // The name cannot add lines to the text: the kernel writes a line end in the name as a backslash and an "n".
     if (!status.starts_with("Name:\t" + std::string(name) + "\n"))
         return false;
     // A process that has ended remains as a zombie until its parent calls wait(). In a container, process 1 may never
     // do this. But if the process has other threads, only its main thread has ended.
     if (status.find("\nState:\tZ") != std::string::npos && readNumberAfter("\nThreads:") == 1)
         return false;
+    // Compare the real user ID, because a set-user-ID program changes only the effective one.
     const int64_t realUser = readNumberAfter("\nUid:");
     return (realUser == 0 || realUser == geteuid()) && (!isDaemon || readNumberAfter("\nPPid:") == 1);
 }
@@ -219,6 +222,7 @@ pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void
     for (const std::string& entry : listDirectory("/proc")) {
         if (!isdigit(uint8_t(entry[0])))
             continue;
+        // Read all data from one file. With several files, the data could come from two processes that had the same id.
         const std::string path = "/proc/" + entry + "/status";
         std::string status;
         if (readWholeFile(path.c_str(), status)) {

@@ -119,7 +119,7 @@ void RIZ_CompressIPv6Address(char* text)
         if (const size_t zero = address.find(":0:"); zero != std::string::npos)
             address.erase(zero + 1, 1);
     }
-    // Remove the other zeros of the sequence, which are beside "::".
+    // Remove the other zeros of the sequence. replaceAll() repeats this until no zero is left beside "::".
     replaceAll(address, ":0::", "::");
     replaceAll(address, "::0:", "::");
     if (address.starts_with("0::"))

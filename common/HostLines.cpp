@@ -24,13 +24,12 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // A line has six fields. Only the fourth field, the name space, may be empty. Two commas in succession mean that
-    // the field between them is empty.
+    // The commas divide the line into parts. Each field is one part. Only the last field, the password, can have
+    // several parts, because it may contain commas.
     //
-    // The last field is the password, which may contain commas. They look like commas between fields, so the password
-    // "a,,b" is refused. But only the beginning of the line is checked, and the password "a,b,c,d,,e" is accepted. Do
-    // not check more parts: lines with such passwords would become invalid.
-    constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
+    // No part may be empty, except for the name space. But do not check more than the first 8 parts: existing lines can
+    // have a password such as "a,b,c,d,,e", and they must remain valid.
+    constexpr int CHECKED_PARTS = 8, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');
         if (end == 0)
@@ -39,10 +38,9 @@ bool ValidateCredentialsString(std::string_view text)
             return true;
         text.remove_prefix(end + 1);
         if (part == PARTS_BEFORE_NAME_SPACE && text.starts_with(','))
-            text.remove_prefix(1);  // the fourth field is the name space, which may be empty
+            text.remove_prefix(1);  // skip the empty name space, which does not count as a part
     }
-    const bool isNextPartEmpty = text.starts_with(',');
-    return !isNextPartEmpty;
+    return true;
 }
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)

@@ -21,29 +21,33 @@
 
 static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settings file that setKeyValue() creates
 
-// Reads the file from which root must take this setting: the settings file, or the settings note. Sets isNote to true
-// if this file is the note.
-//
-// The settings note is a copy of some settings that only root can write (see SettingsNote.h). It exists as long as
-// members of the management groups can write the settings files. Root then uses the note instead. But a note of an
-// older version can lack the key, and then the settings file is used. The note can appear while this function reads the
-// settings file. So the function looks for the key in the note before and after it reads the settings file.
+// The settings note is a copy of some settings, which only root can write (see SettingsNote.h). It exists as long as
+// members of the management groups can write the settings files. Root then reads these settings from the note.
+enum class SettingSource { SettingsFile, SettingsNote, Unreadable };
+
+// Returns the file from which root must read this setting. If this is the settings note, `note` receives its content.
+static SettingSource findSourceForRoot(const char* key, std::string& note)
+{
+    if (!readWholeFile(SETTINGS_NOTE_FILE, note))
+        return errno == ENOENT ? SettingSource::SettingsFile : SettingSource::Unreadable;
+    return isCopiedInSettingsNote(note, key) ? SettingSource::SettingsNote : SettingSource::SettingsFile;
+}
+
+// Reads the settings file, or the settings note if root must use it for this setting. Sets isNote to true if `content`
+// is the content of the note.
 static bool readSettingsFileOrSettingsNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
-    std::string settings;
-    for (const bool isFirstRound : {true, false}) {
-        isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-        if (isNote && isCopiedInSettingsNote(content, key))
-            return true;
-        const bool isNoteUnreadable = !isNote && errno != ENOENT;
-        if (isNoteUnreadable)
+    std::string note;
+    SettingSource source = findSourceForRoot(key, note);
+    if (source == SettingSource::SettingsFile) {
+        if (!readWholeFile(path, content))
             return false;
-        if (isFirstRound && !readWholeFile(path, settings))
-            return false;
+        source = findSourceForRoot(key, note);  // the note may have been created while the settings file was read
     }
-    isNote = false;
-    content = std::move(settings);
-    return true;
+    isNote = source == SettingSource::SettingsNote;
+    if (isNote)
+        content = std::move(note);
+    return source != SettingSource::Unreadable;
 }
 
 RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
@@ -53,17 +57,33 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
+    // Root reads some settings from the settings note, a copy that other users cannot change (see SettingsNote.h).
     const bool isRead = mustBeReadFromSettingsNote(path, key)
                             ? readSettingsFileOrSettingsNote(path, key, content, isNote)
                             : readWholeFile(path, content);
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
-    // In the settings note (see SettingsNote.h), an empty value means that the settings file did not contain the key.
+    // In the settings note, an empty value means that the settings file did not contain the key.
     if (!found || (isNote && found->empty()))
         return RM_STATUS_ERROR_READING_RESOURCE;
     value[found->copy(value, size - 1)] = 0;
     return RM_STATUS_OK;
+}
+
+// Returns the content of a settings file with a new line at its end. editSettingsFile() calls this function.
+static std::string appendSetting(std::string content, std::string_view /* key */, std::string_view line, char)
+{
+    return appendLine(std::move(content), line);
+}
+
+// Returns the content of the settings note with the new line, but only if the key had no value before. The note is
+// root's copy of some settings, and has only one line for each key (see SettingsNote.h). editSettingsFile() calls this
+// function.
+static std::string setInNoteIfUnset(std::string note, std::string_view key, std::string_view line, char)
+{
+    const bool isUnset = findValue(note, key) == "";
+    return isUnset ? replaceOrAppendLine(note, key, line) : note;
 }
 
 // Only appends a line. If the file already contains the key, its old value remains in effect, because readers use the
@@ -71,17 +91,7 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
-    return editSettingsFile(
-        path, ':', values, NEW_FILE_MODE_OF_SETTER,
-        [](std::string content, auto /* key */, std::string_view line, char /* separator */) {
-            return appendLine(std::move(content), line);
-        },
-        // This function changes the settings note (see SettingsNote.h), in which each key has only one line. So the
-        // note changes only if the new value takes effect, which means that the key had no value before.
-        [](std::string note, std::string_view key, std::string_view line, char /* separator */) {
-            const bool isUnset = findValue(note, key) == "";
-            return isUnset ? replaceOrAppendLine(note, key, line) : note;
-        });
+    return editSettingsFile(path, ':', values, NEW_FILE_MODE_OF_SETTER, appendSetting, setInNoteIfUnset);
 }
 
 RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
@@ -168,7 +178,7 @@ RM_STATUS getLogFilePath(char* path)
     return readSettingOrWriteDefault({.key = "LogFilePath",
                                       .defaultValue = LOG_FILE_PATH_DEFAULT,
                                       .readError = "getLogFilePath: call to getKeyValue failed\n",
-                                      // This text is fixed, although the function has another name.
+                                      // This text must not change, although the function has another name.
                                       .defaultWriteError = "getLogFileName: call to setKeyValue failed\n"},
                                      path);
 }
@@ -178,7 +188,7 @@ RM_STATUS getIniFilePath(char* path)
     return readSettingOrWriteDefault({.key = "ConfFilePath",
                                       .defaultValue = SETTINGS_DIR "rm.conf",
                                       .readError = "getIniFilePath: call to getKeyValue failed\n",
-                                      // This text is fixed, although the function has another name.
+                                      // This text must not change, although the function has another name.
                                       .defaultWriteError = "getIniFileName: call to setKeyValue failed\n"},
                                      path);
 }
@@ -222,7 +232,7 @@ RM_STATUS getRepository(char* path)
         if (writeDefaultIfUnset("RepositoryDir", repository) != RM_STATUS_OK)
             return printAndReturnFailure("getRepository: call to setKeyValue failed\n");
     }
-    // The caller receives this path even if a later step fails.
+    // The caller receives this path even if a later step fails. After success, the path ends with a slash.
     snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
     // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
     // may have made the settings unreadable, and root must be able to start the library nevertheless.
@@ -308,8 +318,8 @@ static RM_STATUS writeSettingToMainFile(const char* key, const char* value, cons
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
-    // The texts of this message are fixed. They name setKeyValue() if the key had no value, although this function
-    // always calls replaceKeyValue().
+    // The texts of this message must not change. They name setKeyValue() if the key had no value, although this
+    // function always calls replaceKeyValue().
     if (status != RM_STATUS_OK)
         rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
     return status;

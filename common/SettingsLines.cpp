@@ -13,7 +13,9 @@
 
 std::string_view takeLine(std::string_view& content, size_t maxLength)
 {
-    const std::string_view line = content.substr(0, std::min(content.find('\n'), maxLength - 1) + 1);
+    // The last character is the line end. If the line is longer than maxLength, only a part of this length is returned.
+    const size_t lastCharacter = std::min(content.find('\n'), maxLength - 1);
+    const std::string_view line = content.substr(0, lastCharacter + 1);
     content.remove_prefix(line.size());
     return line;
 }
@@ -95,8 +97,9 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
     return replaceSettingsFile(path, content, newFileMode);
 }
 
-// Changes the settings note (see SettingsNote.h) if it exists and contains some of these settings. oldNote receives its
-// former content, or an empty text if the note does not change.
+// Changes the settings note if it exists and contains some of these settings. The note is a copy of some settings, from
+// which root reads them (see SettingsNote.h). oldNote receives its former content, or an empty text if the note does
+// not change.
 static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> valuesInNote;
@@ -135,7 +138,8 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
     const EditLine replace = [](std::string content, std::string_view key, std::string_view line, char separator) {
         return replaceOrAppendLine(content, key, line, separator);
     };
-    return editSettingsFile(path, separator, values, SETTINGS_FILE_MODE, replace, replace);
+    // Some settings also have a copy in the settings note (see SettingsNote.h). Replace their lines in both files.
+    return editSettingsFile(path, separator, values, SETTINGS_FILE_MODE, /* edit */ replace, /* editNote */ replace);
 }
 
 // Also writes the content to an existing file if this file is empty.

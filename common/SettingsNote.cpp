@@ -41,9 +41,10 @@ bool mustBeReadFromSettingsNote(const char* path, std::string_view key)
 
 bool isCopiedInSettingsNote(std::string_view note, std::string_view key)
 {
-    // Each note contains all settings of PROTECTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not
-    // write it.
-    return key != SECURE_MODE || findValue(note, key);
+    // copySettingsToNote() copies all protected settings to the note. Only SECURE_MODE can be missing, because older
+    // versions did not copy it.
+    const bool canBeMissing = key == SECURE_MODE;
+    return !canBeMissing || findValue(note, key);
 }
 
 // Writes the settings note: a file with a copy of all protected settings, which only root can read and write.
@@ -90,6 +91,8 @@ static bool restoreSettingsFromNote(const char* file)
     return hasNothingToWrite || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
+// Removes the settings note, root's copy of the protected settings. This happens when the management groups have lost
+// their access to the settings files, so that root can use these files again.
 bool restoreSettingsAndRemoveNote()
 {
     if (!restoreSettingsFromNote(MAIN_SETTINGS_FILE) || !restoreSettingsFromNote(DISC_SETTINGS_FILE))

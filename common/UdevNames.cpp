@@ -23,7 +23,8 @@ namespace {
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
     std::map<std::string, std::string> names;  // maps the device name of each disk ("sda") to the name from udev
-    unsigned readingProcess = 0;               // the value of getForkDepth() in the process that last read all names
+    // Identifies the process that last read all names, by its value of getForkDepth(). 0 if no process has read them.
+    unsigned forkDepthOfReader = 0;
 };
 }  // namespace
 
@@ -141,9 +142,9 @@ RM_STATUS establish_udev_hash_table(void)
     const RM_STATUS status = parseDiskNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
-    if (isComplete && gTable.readingProcess != getForkDepth()) {
+    if (isComplete && gTable.forkDepthOfReader != getForkDepth()) {
         gTable.names.clear();  // remove the older names that the parent process has read
-        gTable.readingProcess = getForkDepth();
+        gTable.forkDepthOfReader = getForkDepth();
     }
     gTable.names.merge(names);  // adds only new devices, so a name never changes after this process has read it
     return status;
@@ -152,8 +153,9 @@ RM_STATUS establish_udev_hash_table(void)
 static bool hasDiskNamesFromParentProcess()
 {
     const std::lock_guard lock(gTable.mutex);
-    // 0 means that no process has read all names.
-    return gTable.readingProcess != 0 && gTable.readingProcess != getForkDepth();
+    const bool hasNames = gTable.forkDepthOfReader != 0;
+    const bool isReader = gTable.forkDepthOfReader == getForkDepth();
+    return hasNames && !isReader;
 }
 
 // Finds the persistent name that udev gives to a disk, for example "disk/by-id/b" for the device "sdb".

@@ -58,7 +58,8 @@ static void PrintProxyIp(const RM_IP_INFO& ip)
             bytes[14], bytes[15]);
 }
 
-// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses.
+// Logs the names of a port. If the port has MAC addresses, the first 6 bytes of its name fields contain these
+// addresses.
 static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMac)
 {
     if (hasMac) {
@@ -66,7 +67,7 @@ static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMa
         PrintMAC(info.wwpn);
         LogMsg2("\n    Curr MAC ADDR:   ");
         PrintMAC(info.wwnn);
-        PrintLogicalHbaNumber(info.wwnn);
+        PrintLogicalHbaNumber(info.wwnn);  // is in the byte behind the MAC address
         LogMsg2("\n");
         return;
     }

@@ -57,17 +57,18 @@ static std::optional<PortList> readPortListFromDiscovery()
 // for readLock. They can use the new list if the thread has begun to read it after their own call of this function.
 static std::shared_ptr<const PortList> getSharedPortList()
 {
-    static std::atomic<uint64_t> startedReads = 0;  // how often a thread has begun to read the ports
+    static std::atomic<uint64_t> lastReadNumber = 0;  // each read of the ports gets the next number when it begins
     static std::mutex readLock;
-    static uint64_t latestListNumber = 0;  // the value of startedReads when a thread read latestList
+    static uint64_t readNumberOfLatestList = 0;
     static std::weak_ptr<const PortList> latestList;
 
-    const uint64_t startedBeforeCall = startedReads;
+    const uint64_t lastReadBeforeCall = lastReadNumber;
     const std::lock_guard lock(readLock);
     std::shared_ptr<const PortList> list = latestList.lock();
-    if (list && latestListNumber > startedBeforeCall)  // another thread has read the list since this call began
+    const bool isReadSinceCall = readNumberOfLatestList > lastReadBeforeCall;
+    if (list && isReadSinceCall)
         return list;
-    const uint64_t newListNumber = ++startedReads;
+    const uint64_t readNumber = ++lastReadNumber;
     std::optional<PortList> newList = readPortListFromDiscovery();
     if (!newList)
         return nullptr;
@@ -76,7 +77,7 @@ static std::shared_ptr<const PortList> getSharedPortList()
         list = std::make_shared<const PortList>(std::move(*newList));
         latestList = list;
     }
-    latestListNumber = newListNumber;
+    readNumberOfLatestList = readNumber;
     return list;
 }
 

@@ -66,8 +66,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscoveryCallback()
                 return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
-        // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. If the
-        // last push has already reported this change, there is nothing new, and the loop waits for the next signal.
+        // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. An
+        // earlier call may already have returned the reason of this signal. Then the loop waits for the next signal.
         const sigset_t signals = getSignalsThatWakeResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))
@@ -113,6 +113,6 @@ void endRegistrationsOfAllClients()
     gAllTerminated = true;
     for (ResponseThreadEntry* entry : gTable) {
         LogMsg("KillSignalHandler: pthread_kill %d", entry->m_systemThreadId);
-        entry->endRegistration();
+        entry->endRegistration();  // sends a signal with pthread_kill()
     }
 }

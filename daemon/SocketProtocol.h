@@ -30,7 +30,7 @@
 // The list of ports consists of:
 //   - the reason (uint32_t, HbaDiscReason bits)
 //   - the number of ports (uint32_t)
-//   - the ports, each in the layout that readOrWritePort() defines
+//   - the ports, each in the layout that transferPort() defines
 //
 // A push is a list of ports that the daemon sends to a registered client without a request of this client. The daemon
 // sends a push after each discovery callback, and after a directed discovery of an unknown port. If a client reads
@@ -107,12 +107,12 @@ enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_C
 // function, so it defines the layout.
 //
 // The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
-// writes or reads the data. If transfer returns false, readOrWritePort() returns false immediately.
+// writes or reads the data. If transfer returns false, transferPort() returns false immediately.
 //
 // The counts in the records, such as targetCount, determine how many pieces follow. If a vector has fewer entries than
 // its count says, it gets more entries, which contain zeros until they are read.
 template <typename Transfer>
-bool readOrWritePort(PushedPort& port, Transfer&& transfer)
+bool transferPort(PushedPort& port, Transfer&& transfer)
 {
     const auto transferAll = [&](auto& list, size_t count, auto&& transferEntry) {
         for (size_t i = 0; i < count; ++i) {
@@ -146,6 +146,7 @@ bool readOrWritePort(PushedPort& port, Transfer&& transfer)
     }
     if (!hasVirtualFunctions(port.info))
         return true;
+    // addressCount says how many addresses are valid. But an entry is sent for each virtual function.
     if (!transfer(PushPiece::ADDRESS_COUNT, &port.addressCount, sizeof port.addressCount))
         return false;
     // virtualFunctionCount can be wrong, and very large. So allocate memory only for the entries that follow next.
@@ -160,7 +161,7 @@ bool readOrWritePort(PushedPort& port, Transfer&& transfer)
     return true;
 }
 
-// Returns the bytes that the daemon sends for this port, in the layout of readOrWritePort().
+// Returns the bytes that the daemon sends for this port, in the layout of transferPort().
 std::string serializePushedPort(PushedPort& port);
 
 // Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon's root

@@ -4,20 +4,20 @@
 
 bool CycleControl::IsCycleDue() const
 {
-    const bool isScheduledNow = m_onSchedule && m_interval.count() != 0 && Clock::now() >= m_nextCycleTime;
-    return !m_finished && (m_isCycleRequested || isScheduledNow);
+    const bool isScheduledNow = !m_isPaused && m_interval.count() != 0 && Clock::now() >= m_nextCycleTime;
+    return !m_hasDiscoveryEnded && (m_isCycleRequested || isScheduledNow);
 }
 
 bool CycleControl::WaitForCycle()
 {
     std::unique_lock lock(m_lock);
-    while (!m_finished && !IsCycleDue()) {
-        if (m_onSchedule && m_interval.count())
+    while (!m_hasDiscoveryEnded && !IsCycleDue()) {
+        if (!m_isPaused && m_interval.count())
             m_change.wait_until(lock, m_nextCycleTime);
         else
             m_change.wait(lock);  // during a pause, or with an interval of 0, cycles begin only on request
     }
-    return !m_finished;
+    return !m_hasDiscoveryEnded;
 }
 
 bool CycleControl::BeginCycleIfDue()
@@ -31,8 +31,7 @@ bool CycleControl::BeginCycleIfDue()
 bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
-    const bool isPaused = !m_onSchedule;
-    const bool mustReport = !m_isStopRequested && !m_finished && !isPaused;
+    const bool mustReport = !m_isStopRequested && !m_hasDiscoveryEnded && !m_isPaused;
     m_running = false;
     m_isCycleRequested = false;
     m_isStopRequested = false;
@@ -45,7 +44,7 @@ bool CycleControl::EndCycle()
 bool CycleControl::IsStopRequested() const
 {
     std::lock_guard lock(m_lock);
-    return m_isStopRequested || m_finished;
+    return m_isStopRequested || m_hasDiscoveryEnded;
 }
 
 // ---- Functions for other threads
@@ -65,7 +64,7 @@ bool CycleControl::IsRequestedCycleRunning() const
 void CycleControl::RequestCycle()
 {
     std::lock_guard lock(m_lock);
-    m_onSchedule = true;  // ends a pause
+    m_isPaused = false;
     m_isCycleRequested = true;
     m_change.notify_all();
 }
@@ -73,7 +72,7 @@ void CycleControl::RequestCycle()
 void CycleControl::Pause()
 {
     std::lock_guard lock(m_lock);
-    m_onSchedule = false;
+    m_isPaused = true;
     // A requested cycle that has not begun yet is cancelled.
     if (!m_running)
         m_isCycleRequested = false;
@@ -108,13 +107,13 @@ bool CycleControl::StopCycle(std::optional<std::chrono::seconds> limit)
 bool CycleControl::WaitUntilIdle()
 {
     std::unique_lock lock(m_lock);
-    m_change.wait(lock, [this] { return !m_running || m_finished; });
-    return !m_finished;
+    m_change.wait(lock, [this] { return !m_running || m_hasDiscoveryEnded; });
+    return !m_hasDiscoveryEnded;
 }
 
 void CycleControl::StopAndPreventCycles()
 {
     std::lock_guard lock(m_lock);
-    m_finished = true;
+    m_hasDiscoveryEnded = true;
     m_change.notify_all();
 }

@@ -35,7 +35,7 @@ public:
     bool StopCycle(std::optional<std::chrono::seconds> limit);
     bool WaitUntilIdle();         // waits until no cycle is running; returns false after StopAndPreventCycles()
     void StopAndPreventCycles();  // requests the stop of the running cycle, and prevents further cycles; does not wait
-    const std::atomic<bool>& GetDiscoveryEndedFlag() const { return m_finished; }
+    const std::atomic<bool>& GetDiscoveryEndedFlag() const { return m_hasDiscoveryEnded; }
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -46,10 +46,10 @@ private:
     std::condition_variable m_change;
     std::chrono::seconds m_interval;
     Clock::time_point m_nextCycleTime{};  // when the next scheduled cycle begins
-    bool m_onSchedule = true;             // false during a pause
-    bool m_isCycleRequested = true;       // remains true until the requested cycle has ended
+    bool m_isPaused = false;
+    bool m_isCycleRequested = true;  // remains true until the requested cycle has ended
     bool m_running = false;
     bool m_isStopRequested = false;
     unsigned m_cyclesDone = 0;  // the number of cycles that have ended; StopCycle() waits until it changes
-    std::atomic<bool> m_finished = false;
+    std::atomic<bool> m_hasDiscoveryEnded = false;  // set by StopAndPreventCycles()
 };

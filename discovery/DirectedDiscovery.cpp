@@ -78,15 +78,17 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
 }
 
 // Reads a port again, and updates its entry in the main list. Returns whether the callback must receive a change:
-// - true if the new data differ from the entry, or if the main list no longer contains the port at the beginning.
-// - false if nothing has changed, or if a cycle removes the port during this call. The cycle then reports this change.
+// - true if the new data differ from the entry.
+// - true if the port was removed from the main list after the program had requested this update.
+// - false if a cycle removes the port during this call. The cycle then reports this change.
+// - false if nothing has changed, or if discovery ends.
 bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // If a port can be managed only through a remote host, the reply may take minutes. Release the discovery lock, so
-    // that cycles can begin in the meantime. This is safe, because in-band cycles do not read such a port.
+    // If a port can be managed only through a remote host, the reply may take minutes. Release the lock for the rest of
+    // this update, so that cycles can begin. This is safe, because in-band cycles do not read such a port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
@@ -94,7 +96,7 @@ bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::
     m_sharedState->adapterUsers.Add(adapterUsers);
     ReadPortItems(*port, items);
     m_sharedState->adapterUsers.Add(-adapterUsers);
-    if (!m_directedThread.IsEnabled())
+    if (!m_directedThread.IsEnabled())  // discovery ends
         return false;
     std::lock_guard lock(*m_mainList);
     CHbaEntry* stored = m_mainList->FindEntry(name);

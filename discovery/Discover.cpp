@@ -243,16 +243,17 @@ static void setLocalAgentAsProxyOfLocalPorts(CHbaList& ports, uint16_t agentPort
 }
 
 // Returns a copy of the main list. Under secure management, the local Fibre Channel ports in this copy can be managed
-// only through the agent of this host.
+// only through the agent of this host. Until a forked child starts discovery itself, it receives the ports that its
+// parent process had found.
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = getDiscoveryOfThisOrParentProcess();
-    if (!run)
+    const auto discovery = getDiscoveryOfThisOrParentProcess();
+    if (!discovery)
         return nullptr;
-    const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
+    const std::shared_ptr<CHbaList> copies = discovery->GetMainList()->CopyList();
     uint32_t secure = 0;
     RM_GetSecureMgmtConfig(&secure);
-    const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
+    const COOBHbaDiscover* oobDiscover = discovery->GetOOBDiscover();
     if (secure)
         setLocalAgentAsProxyOfLocalPorts(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
     return copies;
@@ -262,10 +263,10 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 // its parent process had found.
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = getDiscoveryOfThisOrParentProcess();
-    if (!run)
+    const auto discovery = getDiscoveryOfThisOrParentProcess();
+    if (!discovery)
         return {};
-    const auto mainList = run->GetMainList();
+    const auto mainList = discovery->GetMainList();
     std::lock_guard lock(*mainList);
     return CreateSystemListFromHbaList(*mainList);
 }

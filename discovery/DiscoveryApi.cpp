@@ -327,8 +327,8 @@ int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* cou
     return findPortAndCopyEntries(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
 }
 
-// findPortAndCopyEntries() sets `count` to 0 if discovery has not started. If the port is found, GetVPortTargets() sets
-// `count`.
+// Copies the targets of a virtual port of the port. `count` receives their number, or 0 if discovery has not started.
+// If the port is unknown, `count` does not change.
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     return findPortAndCopyEntries(port, count,

@@ -51,21 +51,21 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
     const bool forced = m_cycles.IsRequestedCycleRunning();
     CPortInfo ports;
-    // The first cycle and all requested cycles read everything.
-    const bool lite = !first && !forced && !m_sharedState->fullDiscovery;
-    const std::shared_ptr<CHbaList> results = CollectPortsAndGetResultList(ports, lite);
-    ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, /* showProgress */ forced);
+    // A lite cycle only looks for changes, and updates the main list. If it finds a change, it continues as a full
+    // cycle. Full cycles read everything into a new list.
+    const bool beginsAsLiteCycle = !first && !forced && !m_sharedState->fullDiscovery;
+    const std::shared_ptr<CHbaList> results = CollectPortsAndGetResultList(ports, beginsAsLiteCycle);
+    const bool isFullCycle = results != m_mainList;
+    ReadPorts({.ports = ports.GetDiscoPortsList(), .results = results, .slowPorts = m_slowDiscover.GetHbaList()},
+              /* showProgress */ forced);
 
     if (m_cycles.IsStopRequested()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
         // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
-        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
+        m_hasChangesToReport |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        // If CollectPortsAndGetResultList() finds a change in a lite cycle, it begins a full cycle, and returns a new
-        // list. Only a cycle that has remained a lite cycle stores its results in the main list.
-        const bool wasLite = results == m_mainList;
-        m_hasUnreportedChanges |= wasLite ? RemoveMissingPortsAndDetectChange() : UpdateDiscoveryLists(*results);
+        m_hasChangesToReport |= isFullCycle ? UpdateDiscoveryLists(*results) : RemoveMissingPortsAndDetectChange();
         if (forced)
             WaitForEndOfOutOfBandCycle();
     }
@@ -77,9 +77,9 @@ void DiscoveryRun::EndCycle(bool forced)
     const bool mustReport = m_cycles.EndCycle();
     if (mustReport) {
         if (forced && m_oobDiscover)  // the end of a requested cycle also reports the changes of the out-of-band cycle
-            m_hasUnreportedChanges |= m_oobDiscover->ClearListChanged();
+            m_hasChangesToReport |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
-        const bool changed = std::exchange(m_hasUnreportedChanges, false);
+        const bool changed = std::exchange(m_hasChangesToReport, false);
         DoCallBack(changed, forced, /* intermediate */ false);
     }
     m_sharedState->firstCyclePending = false;  // from now on, slow discovery can run its cycles
@@ -109,15 +109,17 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsAndGetResultList(CPortInfo& 
                      result);
     };
     disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
-    const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();
+    const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();  // the ports that slow discovery reads
     if (lite) {
-        const int result = ports.BuildDiscoPortsList(m_mainList, nullptr, slowList, LITE, ++m_discoveryMark);
+        ++m_discoveryMark;
+        const int result =
+            ports.BuildDiscoPortsList(m_mainList, /* newList */ nullptr, slowList, LITE, m_discoveryMark);
         logResult(result);
         if (result == DISCO_PORTS_READY)
             return m_mainList;
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
         // The lite cycle may have changed the list before it found the reason for a full cycle.
-        m_hasUnreportedChanges |= m_mainList->IsModified();
+        m_hasChangesToReport |= m_mainList->IsModified();
     }
     const auto newList = std::make_shared<CHbaList>();
     const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, FULL, NO_MARK);
@@ -194,9 +196,12 @@ static bool removePortsNotFoundInCycle(CHbaList& list, uint32_t mark)
     return removed;
 }
 
-// Removes the ports that a lite cycle has not found. Returns true if the main list has changed since the cycle began.
-// The cycle has already changed the main list itself if it found new ports or targets. Changes of the slow list do not
-// count, because programs only see the main list.
+// Ends a lite cycle, which only looks for changes: removes the ports that the cycle has not found. Returns true if the
+// main list has changed since the cycle began. The cycle has already changed the main list itself if it found new ports
+// or targets.
+//
+// The function also removes missing ports from the slow list, which contains ports that could not be read. This does
+// not count as a change, because programs only see the main list.
 bool DiscoveryRun::RemoveMissingPortsAndDetectChange()
 {
     std::lock_guard lock(*m_mainList);
@@ -227,9 +232,9 @@ void DiscoveryRun::WaitForEndOfOutOfBandCycle()
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    // Whether the in-band cycle has found changes that the loop below must still report. The first report contains
-    // them.
-    bool hasInBandChanges = m_hasUnreportedChanges;
+    // The first intermediate report of the loop includes the changes of the in-band cycle. m_hasChangesToReport keeps
+    // its value, so that the callback at the end of the cycle reports these changes, too.
+    bool hasInBandChanges = m_hasChangesToReport;
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_oobDiscover->WaitUntilIdle(CHECK_INTERVAL) && !m_cycles.IsStopRequested()) {
         if (!progress.RestartIfDue())
@@ -240,10 +245,10 @@ void DiscoveryRun::WaitForEndOfOutOfBandCycle()
         hasInBandChanges = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
-    if (m_hasUnreportedChanges)
-        return;  // the end of the cycle reports a change in any case
+    if (m_hasChangesToReport)
+        return;  // the callback at the end of the cycle reports a change in any case
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Checking OOB discovery for changes.");
-    m_hasUnreportedChanges = HasOutOfBandChanges();
-    if (m_hasUnreportedChanges)
+    m_hasChangesToReport = HasOutOfBandChanges();
+    if (m_hasChangesToReport)
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery list changed");
 }

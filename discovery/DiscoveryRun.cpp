@@ -151,7 +151,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
         return false;
     }
     StopCyclesBeforeRequestedCycle();
-    m_slowDiscover.Pause(END_PAUSE);
+    m_slowDiscover.Pause(END_PAUSE);  // slow discovery continues if it was paused
     if (m_oobDiscover) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");
         m_oobDiscover->StartDiscoveryCycle();

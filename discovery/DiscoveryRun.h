@@ -94,7 +94,9 @@ private:
     CycleControl m_cycles;
     // The number of the last lite cycle. Each lite cycle stores its number in the ports that it finds.
     uint32_t m_discoveryMark = 0;
-    bool m_hasUnreportedChanges = false;  // the main list has changed since the last callback
+    // Whether the callback at the end of the next cycle must report a change. This includes changes that an
+    // intermediate report has already mentioned.
+    bool m_hasChangesToReport = false;
 
     std::mutex m_updatesLock;
     std::map<HBA_NAME, uint32_t> m_pendingUpdates;  // requested updates that have not begun (see PortUpdate)

@@ -268,8 +268,9 @@ bool CHbaEntry::CopyTargetsAndVPortsFrom(const CHbaEntry& copy)
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
     m_virtualFunctions = copy.m_virtualFunctions;
-    // If further data could not be read, the next lite cycles must read them again.
-    if (copy.m_unreadItems & ~m_unreadItems)
+    // If data could not be read this time that could be read before, the next lite cycles must read the port again.
+    const bool hasNewUnreadItems = copy.m_unreadItems & ~m_unreadItems;
+    if (hasNewUnreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
     m_unreadItems = copy.m_unreadItems;
     return vportsChanged;
@@ -285,7 +286,7 @@ static bool replaceIfDifferent(T& value, const T& newer, bool isSame)
     return !isSame;
 }
 
-// Like replaceIfDifferent() with three parameters, for types that can be compared with ==.
+// Replaces `value` by `newer` if they differ. Returns true if the value has changed.
 template <typename T>
 static bool replaceIfDifferent(T& value, const T& newer)
 {
@@ -323,7 +324,7 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
     changed |= replaceIfDifferent(m_targetBindType, newer.m_targetBindType);
     changed |= replaceIfDifferent(m_virtualFunctions, newer.m_virtualFunctions);
     m_unreadItems = newer.m_unreadItems;
-    // The next lite cycles must read the missing data again.
+    // If some data could not be read, this number of lite cycles tries to read them again.
     if (m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
     return changed;

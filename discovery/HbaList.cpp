@@ -64,7 +64,7 @@ static void logRemoval(const CHbaEntry& port, bool inBand)
 static bool keepMissingPortIfPossible(CHbaEntry& port, bool inBand)
 {
     if (!inBand)
-        return !port.ProxyOnly();
+        return !port.ProxyOnly();  // in-band cycles decide about all other ports
     if (port.IsLocalPort() && port.GetLinkStatus() == LINK_STATUS_OVERHEATED) {
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(),
                      "MergeLists: Keeping local adapter with above operating temperature");

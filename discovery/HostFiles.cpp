@@ -37,7 +37,8 @@ static std::optional<HostEntry> parseHostInBrackets(std::string_view text, uint1
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
-    // Shorter lines are ignored. No IPv4 address fits into them, only a very short IPv6 address such as "::1".
+    // Shorter lines are ignored, even if they contain a short IPv6 address such as "::1". Other programs rely on this
+    // result (see HostFiles.h).
     constexpr size_t MIN_LINE_LENGTH = 6;
     if (line.size() < MIN_LINE_LENGTH)
         return std::nullopt;
@@ -45,16 +46,21 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
     text = text.substr(0, text.find('#'));
     if (text.starts_with('['))
         return parseHostInBrackets(text, defaultPort);
+
     const size_t colon = std::min(text.find(':'), text.size());
     const size_t secondColon = text.find(':', colon + 1);
-    const bool isIpv6 = secondColon != std::string_view::npos;  // an IPv6 address without brackets has no TCP port
-    if (isIpv6)
-        return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
+    const bool isIpv6 = secondColon != std::string_view::npos;
+    if (isIpv6) {  // without brackets, no TCP port can follow the address
+        const size_t addressEnd = text.find_first_of(BLANKS, secondColon);
+        return HostEntry{std::string(text.substr(0, addressEnd)), defaultPort};
+    }
+
     // The remaining hosts are IPv4 addresses, and names that begin with a digit. All other names need brackets.
     if (text.empty() || !isdigit(uint8_t(text[0])))
         return std::nullopt;
-    return HostEntry{std::string(text.substr(0, text.find_first_of(": \t"))),
-                     parseAgentPort(text.substr(colon), defaultPort)};
+    const size_t addressEnd = text.find_first_of(": \t");
+    const std::string_view agentPort = text.substr(colon);  // with its colon; empty if there is no TCP port
+    return HostEntry{std::string(text.substr(0, addressEnd)), parseAgentPort(agentPort, defaultPort)};
 }
 
 // ---- Lines of hbahosts.lst, for users

@@ -91,7 +91,9 @@ bool COOBHbaDiscover::StartDiscoveryCycle()
     if (!(m_state & OOB_THREAD_RUNNING))
         return false;
     const bool startsNewCycle = !(m_state & OOB_IN_CYCLE);
-    m_state |= startsNewCycle ? OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE : OOB_FORCED;
+    m_state |= OOB_FORCED;
+    if (startsNewCycle)
+        m_state |= OOB_IN_CYCLE | OOB_PERIODIC;  // OOB_PERIODIC ends a pause: regular cycles follow the requested one
     m_change.notify_all();
     return startsNewCycle;
 }
@@ -133,8 +135,8 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
     std::lock_guard lock(m_lock);
     if (!(m_state & OOB_THREAD_RUNNING))
         return;
-    if (isAllowedInterval(seconds))
-        m_interval = seconds;  // otherwise the old interval remains, but a cycle begins nevertheless
+    if (isAllowedInterval(seconds))  // 0 is allowed, too
+        m_interval = seconds;
     if (seconds == 0) {
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
         m_state &= ~OOB_PERIODIC;  // begins the pause; only StartDiscoveryCycle() ends it
@@ -144,8 +146,11 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
             m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
-        if (m_interval != 0 && m_state & OOB_PERIODIC)
-            m_state |= OOB_IN_CYCLE;  // starts a cycle at once; the new interval begins after this cycle
+        // Start a cycle at once, even if the new interval is not allowed and the old one remains. Cycles run only on
+        // request during a pause, and as long as the interval is 0.
+        const bool runsOnlyOnRequest = m_interval == 0 || !(m_state & OOB_PERIODIC);
+        if (!runsOnlyOnRequest)
+            m_state |= OOB_IN_CYCLE;
     }
     m_change.notify_all();
 }

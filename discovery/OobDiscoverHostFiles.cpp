@@ -153,17 +153,23 @@ static OobHostResult addToHostListIfMissing(const RM_IP_INFO& address, const std
     return written ? OOB_HOST_ADDED : OOB_HOST_NOT_WRITTEN;
 }
 
+// From now on, each connection to a host is closed after its request.
+static void turnOffConnectionCache()
+{
+    disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
+    constexpr int32_t CLOSE_AFTER_REQUEST = 0;
+    int32_t cacheControl = CLOSE_AFTER_REQUEST;
+    RM_OOBHandleCacheControl(&cacheControl);
+}
+
 int COOBHbaDiscover::AddOOBHost(const char* host)
 {
     if (!host || !GetDiscoveryState())
         return OOB_HOST_INVALID;
-    // A program passes OOB_HOST_BATCH instead of a host to announce that it will add many hosts. From now on, each
-    // connection is closed after its request. Otherwise a connection to each of these hosts would stay open.
+    // A program passes OOB_HOST_BATCH instead of a host to announce that it will add many hosts. Without this call, a
+    // connection to each of these hosts would stay open.
     if (strcmp(host, OOB_HOST_BATCH) == 0) {
-        disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
-        constexpr int32_t CLOSE_AFTER_REQUEST = 0;
-        int32_t cacheControl = CLOSE_AFTER_REQUEST;
-        RM_OOBHandleCacheControl(&cacheControl);
+        turnOffConnectionCache();
         return OOB_HOST_ADDED;
     }
     const bool isNoHost = strcmp(host, "0.0.0.0") == 0 || strcmp(host, "255.255.255.255") == 0;
@@ -181,7 +187,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
     const RM_STATUS status = requestPorts(host, proxy, ports);
-    if (!ports)
+    if (!ports)  // there was not enough memory for the list
         return OOB_HOST_INVALID;
     if (status != RM_STATUS_OK)
         RM_RemoveOOBAddrFromLookupTable(address);
@@ -232,10 +238,10 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
     return entry && entry->address == address;
 }
 
-// Returns true if the list of hosts with a CIM server contains the address.
+// Returns true if the list of hosts with a CIM server contains the address. If it does not, a program can append a line
+// for this host. To prepare for this, the function first adds a missing newline at the end of the file.
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
-    // End the last line of the file, so that a program can append the line of a new host.
     EditHostListFile(CIM_HOSTS_FILE, addMissingNewline);
     const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
     const bool isListed =

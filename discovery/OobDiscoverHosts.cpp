@@ -149,7 +149,7 @@ RM_STATUS COOBHbaDiscover::ReadAndStorePort(CHbaEntry port, Cycle& cycle, CRizTp
     const RM_STATUS status = readAttributes(port, worker, timeouts);
     // The host also reports the attributes of an overheated port. So this port is listed, too, but without targets.
     const bool isOverheated = status == RM_STATUS_ERROR_HBA_OVERHEAT;
-    if (!worker->IsEnabled())
+    if (!worker->IsEnabled())  // the cycle has been stopped
         return status;
     if (status != RM_STATUS_OK && !isOverheated) {
         disco_printf(DISC_LOG_OOB_ERRORS, &port.GetKey(), "OOB: Did not get port attributes (host %s), error=%d",
@@ -166,7 +166,7 @@ RM_STATUS COOBHbaDiscover::ReadAndStorePort(CHbaEntry port, Cycle& cycle, CRizTp
         AddVPortInfo(&port, worker, OUT_OF_BAND);
     }
     std::lock_guard lock(cycle.foundPorts);
-    if (!worker->IsEnabled())
+    if (!worker->IsEnabled())  // the cycle has been stopped meanwhile
         return status;
     if (CHbaEntry* known = cycle.foundPorts.FindEntry(port.GetKey()))
         known->MergeHbaEntry(port);  // the port was already found, for example through another address of its host

@@ -153,7 +153,8 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
 }
 
 // Reads which storage ports this local port finds now, and stores them in getStoragePortHistory(). If this fails, the
-// storage ports of the last cycle are kept.
+// storage ports of the last cycle are kept. Only lite cycles call this function: they look for changes, and a full
+// cycle follows if there are any.
 static void updateStoragePortHistory(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
@@ -210,18 +211,19 @@ static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
 bool CPortInfo::LocalPort::ReadFromBoard(uint32_t board, uint32_t boardCount)
 {
     constexpr int TRIES = 3;
-    // RM_GetLocalHBAInfoV4() only checks that word2 is not 0. The number of boards is never 0 here.
-    RM_LocalPort request{.adapterIndex = board, .word2 = boardCount};
+    // word2 has no meaning, but must not be 0 (see RM_LocalPort). Any other number would be as good.
+    RM_LocalPort port{.adapterIndex = board, .word2 = boardCount};
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int i = 0; i < TRIES && status == RM_STATUS_ERROR_HBA_BUSY; ++i)
-        status = RM_GetLocalHBAInfoV4(&request, &info);
+        status = RM_GetLocalHBAInfoV4(&port, &info);  // also stores the state of the port in `port`
     if (status != RM_STATUS_OK) {
         logLocalPortFailure(board, status);
         return false;
     }
     // An overheated port also reports its link state. But CHbaEntry has only one field for the link state and the
     // overheating, and the overheating is more important.
-    linkStatus = request.overheated ? LINK_STATUS_OVERHEATED : request.portState | request.physicalState << 8;
+    constexpr int PHYSICAL_STATE_SHIFT = 8;  // see CHbaEntry::GetLinkStatus()
+    linkStatus = port.overheated ? LINK_STATUS_OVERHEATED : port.portState | port.physicalState << PHYSICAL_STATE_SHIFT;
     return !HasFlag(FUNCTION_ISCSI) || readAndLogISCSINames(info.wwpn, names);
 }
 
@@ -251,9 +253,12 @@ static std::vector<uint32_t> readBoardNumbers()
     return boards;
 }
 
-// Begins an in-band cycle: reads the local ports, and collects the ports whose details workers must read
-// (m_portsToRead). `mark` is the number of a lite cycle. The cycle stores this number in all ports that it finds, so
-// that it can later find the ports that have disappeared.
+// Begins an in-band cycle, which reads the ports of this host. The function collects the ports whose details workers
+// must read (m_portsToRead).
+//
+// A full cycle (`lite` is false) reads all ports into `newList`. A lite cycle only looks for changes, and updates the
+// main list. It stores its number, `mark`, in all ports that it finds, so that it can later find the ports that have
+// disappeared. It leaves out the ports in `slowList`, because slow discovery reads them.
 DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                                 const std::shared_ptr<CHbaList>& newList,
                                                 const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark)
@@ -280,15 +285,16 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     return result;
 }
 
-// Reads all local ports, and collects the ports that workers must read. If a lite cycle finds a change, the function
-// returns the kind of the change at once. Otherwise it returns DISCO_PORTS_READY.
+// Reads all local ports. AddPort() and UpdatePortOrRequireFullCycle() collect those whose details workers must read. If
+// a lite cycle finds a change, the function returns the kind of the change at once. Otherwise it returns
+// DISCO_PORTS_READY.
 DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Getting local HBA info (%zu local HBAs)", boards.size());
     for (const uint32_t board : boards) {
         LocalPort port;
         if (!port.ReadFromBoard(board, boards.size())) {
-            KeepUnreadablePort(port.info.wwpn);
+            KeepUnreadablePort(port.info.wwpn);  // the name is read first, so it is usually known after a failure
             continue;
         }
         // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
@@ -296,10 +302,13 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         if (m_isLiteCycle && canDiscoverStoragePorts(port.info))
             updateStoragePortHistory(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAsFoundAndCopyKnownPort(port.info.wwpn) : std::nullopt;
-        if (!known)
+        if (!known) {
             AddPort(port);
-        else if (const DiscoPortsResult changed = UpdatePortOrRequireFullCycle(*known, port))
-            return changed;  // a full cycle follows, which reads all boards again
+            continue;
+        }
+        const DiscoPortsResult result = UpdatePortOrRequireFullCycle(*known, port);
+        if (result != DISCO_PORTS_READY)
+            return result;  // a full cycle follows, which reads all boards again
     }
     return DISCO_PORTS_READY;
 }
@@ -391,7 +400,7 @@ void CPortInfo::LetWorkersReadTargetsAgain(const HBA_NAME& name)
     const bool mustRetry = known && known->GetTargetMapRetries();  // this call also counts the retry
     if (!mustRetry)
         return;
-    known->SetOldTargetCount(known->GetTargetCount());
+    known->SetOldTargetCount(known->GetTargetCount());  // the worker compares the new number of targets with this one
     m_portsToRead->AddEntry(*known);
 }
 
@@ -430,19 +439,21 @@ static bool detectAndLogTargetChanges(const HBA_NAME& port, const CTargetList& o
     return false;
 }
 
-void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& port)
+// Updates an iSCSI function in the main list. `copy` is a copy of its entry. The function first reads the targets into
+// this copy, because the main list must not be locked during this time.
+void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& copy, const LocalPort& port)
 {
-    const CTargetList oldTargets = known.CopyTargets();
-    iSCSI_AddTargetInfo(&known, NO_WORKER, KNOWN_TARGETS);  // replaces the targets in `known`
-    const bool targetsChanged = detectAndLogTargetChanges(known.GetKey(), oldTargets, known.CopyTargets());
+    const CTargetList oldTargets = copy.CopyTargets();
+    iSCSI_AddTargetInfo(&copy, NO_WORKER, KNOWN_TARGETS);  // replaces the targets in `copy`
+    const bool targetsChanged = detectAndLogTargetChanges(copy.GetKey(), oldTargets, copy.CopyTargets());
     if (targetsChanged)
-        disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local port iSCSI target list changed");
-    const bool namesChanged = known.GetISCSINames() != port.names;
+        disco_printf(DISC_LOG_IN_BAND, &copy.GetKey(), "Local port iSCSI target list changed");
+    const bool namesChanged = copy.GetISCSINames() != port.names;
 
     std::lock_guard lock(*m_mainList);
-    if (CHbaEntry* stored = m_mainList->FindEntry(known.GetKey())) {
+    if (CHbaEntry* stored = m_mainList->FindEntry(copy.GetKey())) {
         stored->GetISCSINames() = port.names;
-        stored->CopyTargetsAndVPortsFrom(known);  // copies the new targets
+        stored->CopyTargetsAndVPortsFrom(copy);
     }
     if (targetsChanged || namesChanged)
         m_mainList->SetModified(true);
@@ -457,7 +468,9 @@ void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
     for (CHbaEntry* port = m_portsToRead->GetFirstEntry(); port; port = m_portsToRead->GetNextEntry()) {
-        port->SetDiscoveryMark(m_discoveryMark);  // records that this cycle has found the port
+        // Mark this copy of the port, because a worker may add it to the main list. The next function marks the entry
+        // that a list already contains.
+        port->SetDiscoveryMark(m_discoveryMark);
         if (!MarkAsFoundAndDecideWhetherToRead(*port, slowList))
             m_portsToRead->RemoveCurrentEntry();
     }
@@ -473,11 +486,12 @@ bool CPortInfo::MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slo
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
-        // A local port is in m_portsToRead for one of two reasons: AddPort() has just added it there and to the main
-        // list, or LetWorkersReadTargetsAgain() has found that its targets must be read again. So workers must read it
-        // in any case.
-        return known->IsLocalPort() || known->GetTargetMapRetries();
+        if (known->IsLocalPort())
+            return true;  // the port is new, or LetWorkersReadTargetsAgain() has selected it
+        const uint32_t retriesLeft = known->GetTargetMapRetries();  // how often the targets must still be read again
+        return retriesLeft > 0;
     }
+    // Slow discovery reads the ports that could not be read before. So workers need not read them.
     if (!slowList)
         return true;
     std::lock_guard slowLock(*slowList);

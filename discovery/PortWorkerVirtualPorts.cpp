@@ -92,6 +92,7 @@ static void AddSriovVFInfo(CHbaEntry& port)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64, NOTES = DISC_LOG_IN_BAND;
     CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
+    // NO_WORKER means that Fill() does not check whether the cycle has been stopped.
     const RM_STATUS status = functions.Fill(NO_WORKER, [&](RM_VF_LIST* list) {
         const RM_STATUS callStatus = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), list);
         disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", callStatus);

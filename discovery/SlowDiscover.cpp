@@ -14,6 +14,7 @@ static constexpr auto INITIAL_INTERVAL = 240s, SHORTEST_INTERVAL = 60s;
 static std::optional<std::chrono::seconds> readSlowDiscoveryInterval()
 {
     char value[256];
+    // If the setting is missing, this call stores an empty text.
     getKeyValue("/etc/dovove_disc.conf", "DISCO_SLOW_INTERVAL", value, sizeof value);
     const int interval = atoi(value);
     return interval > 0 ? std::optional(std::chrono::seconds(interval)) : std::nullopt;

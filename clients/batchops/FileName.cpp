@@ -84,8 +84,8 @@ void CBoeFileName::ReleaseFileName()
     m_TableEntry.reservations.erase(this);
 }
 
-// The table entry changes when a job reserves the name for a different file. This file may then have replaced the file
-// of this job in the repositories, so the job must copy its file again.
+// The table entry changes when another job reserves the name for its own file. The file of the other job may then have
+// replaced the file of this job in the repositories, so this job must copy its file again.
 bool CBoeFileName::TestAndClearMustCopyFile()
 {
     const std::lock_guard lock(gTable.mutex);

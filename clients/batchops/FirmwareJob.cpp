@@ -5,8 +5,8 @@
 #include "RmFirmware.h"
 #include "common/CallResults.h"
 
-// Imports the file into the repository of this host when the job is created. If another job is using a different file
-// of the same name, the import is not possible yet. ImportFileUnlessInRepository() then imports the file later.
+// Imports the file into the repository of this host when the job is created. If another job is using a file of the same
+// name from another folder, the import is not possible yet. ImportFileUnlessInRepository() then imports the file later.
 void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
@@ -21,9 +21,11 @@ void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileUnlessInRepository()
 {
-    if (!m_NameReservation->TestAndClearMustCopyFile())
+    // All jobs share a table of file names. It shows whether another job has replaced the file in the repository.
+    const bool mustCopyFile = m_NameReservation->TestAndClearMustCopyFile();
+    if (!mustCopyFile)
         return;
-    if (m_NameReservation->HasLocalFile())
+    if (m_NameReservation->HasLocalFile())  // otherwise m_FileName is the name of a file in the repository
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
     m_HostList.SelectFirstEntry();
     while (CBoeHost* host = m_HostList.GetNextEntry())
@@ -44,6 +46,13 @@ bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS st
     return ReportEventToCallback(reason, record);
 }
 
+// Returns true if the job skips this host, because the file could not be copied to it, and the callback has received
+// this failure.
+static bool isSkipped(const CBoeHost& host)
+{
+    return !host.DoDownload();
+}
+
 // ---- Copying the file to remote hosts
 
 void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
@@ -56,15 +65,12 @@ void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
     });
 }
 
-// Copies the file to the remote hosts that were added after the last copy. If another job has used a different file of
-// the same name meanwhile, the function copies the file to all remote hosts again.
+// Copies the file to the remote hosts that were added after the last copy. If another job has used a file of the same
+// name from another folder meanwhile, the function copies the file to all remote hosts again.
 void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
 {
     ImportFileUnlessInRepository();  // clears copyStatus of all hosts if they need the file again
-    const auto lacksFile = [](const CBoeHost& host) {
-        const bool isSkipped = !host.DoDownload();  // true if the callback has received a failure of an earlier copy
-        return !host.IsLocal() && !isSkipped && !host.copyStatus;
-    };
+    const auto lacksFile = [](const CBoeHost& host) { return !host.IsLocal() && !isSkipped(host) && !host.copyStatus; };
     size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
     while (const CBoeHost* host = m_HostList.GetNextEntry())
@@ -94,11 +100,10 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (silently || !CheckThreadExec())
         return;
-    // If the callback has received the failure, the job skips this host from now on. Otherwise the job later reports
-    // the failure for each port of the host.
     const bool isReported = ReportFirmwareEvent(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
+    // If there is no callback now, DoHbaDownload() later reports the failure for each port of the host.
     if (isReported && status != RM_STATUS_OK)
-        host.VoidDownload();
+        host.VoidDownload();  // the job skips this host from now on
 }
 
 // ---- Writing the firmware
@@ -110,9 +115,7 @@ void CBOE_FwDl_Job::DoBatchDownload()
     const size_t workers = CountRemoteHosts();
     // ForEachHost() passes all hosts of the job to the lambda, also the local host.
     ForEachHost(workers, [&](const CBoeHost& host) {
-        // DoDownload() returns false if the job skips this host, because the file could not be copied to it.
-        const bool isSkipped = !host.DoDownload();
-        if (!host.IsLocal() && !isSkipped)
+        if (!host.IsLocal() && !isSkipped(host))
             WriteToPortsOfHost(host);
     });
     DownloadLocalHost();
@@ -170,7 +173,7 @@ BOE_CALLBACK_REASON CBOE_FwDl_Job::ConvertDownloadStatusToEvent(RM_STATUS status
             return BOE_CB_FWDL_SUCCESS;
         case RM_STATUS_ERROR_REBOOT_REQUIRED:
             return BOE_CB_FWDL_REBOOT_REQUIRED;
-        case RM_STATUS_ERROR_INT_REBOOT_REQ:
+        case RM_STATUS_ERROR_INT_REBOOT_REQ:  // the host must restart, and the same file must then be written again
             return BOE_CB_FWDL_DOWNLOAD_TWICE;
         case RM_STATUS_CHANGES_WAIT:
             return BOE_CB_FWDL_RESET_PENDING;

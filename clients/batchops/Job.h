@@ -35,8 +35,8 @@ protected:
     // Prepares the file of the job: a parameter job reads the file, and a firmware job imports it into the repository.
     // Failures are reported later, for each port.
     virtual void ReadOrImportFile(const char* fileName) = 0;
-    // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
-    // of the same name. The phase cannot start then.
+    // Reserves the name of the job's file before a phase starts. Returns false if another job is using a file of the
+    // same name from another folder. The phase cannot start then.
     virtual bool ReserveFileName() { return true; }
     // Releases the name of the job's file. Called when the requested operation has ended, and when the job is
     // cancelled.

@@ -27,7 +27,7 @@ static void invokeCallback(void (*function)(uint32_t, Record*, void*), HbaListEv
 {
     if (!entry)
         return function(type, nullptr, userData);
-    std::vector<RM_NodeInfoEntry*> vportTargets;
+    std::vector<RM_NodeInfoEntry*> vportTargets;  // `record` points to this array
     Record record = entry->createCallbackRecord<Record>(vportTargets);
     function(type, &record, userData);
 }
@@ -85,7 +85,7 @@ void CHbaList::TerminateDiscovery()
     HBADisc_Terminate();
     m_onDemandPending = false;
     m_isCycleAfterRemovalRefused = m_isCycleAfterRemovalDue = false;
-    m_isExpirySkipped = false;
+    m_removesMissingPortsAtOnce = false;
 }
 
 // ---- Adding ports
@@ -149,10 +149,9 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePushFromDaemon(uint32_t reason)
 {
-    // After RemoveHosts() has removed hosts, it starts a discovery cycle. m_isExpirySkipped is true until this cycle
-    // has ended. Read the flag before anything else. If RemoveHosts() sets it while this function is running, the push
-    // belongs to an earlier cycle. Then do not clear the flag.
-    const bool isCycleAfterRemoval = m_isExpirySkipped;
+    // RemoveHosts() sets this flag, and then starts a discovery cycle. Read the flag before anything else: if it is set
+    // while this function is running, this push belongs to an earlier cycle.
+    const bool wasRemovingHosts = m_removesMissingPortsAtOnce;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
@@ -169,15 +168,22 @@ void CHbaList::handlePushFromDaemon(uint32_t reason)
         // The file of CIM hosts may have changed since the last requested cycle. So copy it to the table of the
         // management library again.
         HBADisc_UpdateCimEntries();
-        // If another cycle had prevented the cycle after the removal, that other cycle has ended now.
-        if (m_isCycleAfterRemovalRefused.exchange(false)) {
-            m_isCycleAfterRemovalDue = true;
-            m_expiryThread.Signal();
-        } else if (isCycleAfterRemoval) {
-            m_isExpirySkipped = false;
-        }
+        continueHostRemovalAfterCycle(wasRemovingHosts);
         if (m_onDemandPending.exchange(false))  // the program has called HBAList_DoDiscoveryNow()
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
+    }
+}
+
+// Called at the end of a requested discovery cycle. wasRemovingHosts says whether RemoveHosts() had removed hosts
+// before.
+void CHbaList::continueHostRemovalAfterCycle(bool wasRemovingHosts)
+{
+    if (m_isCycleAfterRemovalRefused.exchange(false)) {
+        // RemoveHosts() could not start its cycle while this cycle was running. Now the expiry thread can start it.
+        m_isCycleAfterRemovalDue = true;
+        m_expiryThread.Signal();
+    } else if (wasRemovingHosts) {
+        m_removesMissingPortsAtOnce = false;  // this was the cycle of RemoveHosts()
     }
 }
 
@@ -222,7 +228,7 @@ void CHbaList::updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& rec
 // Removes the ports that the latest UpdateList() has not found, or marks them as undiscovered until they expire.
 void CHbaList::removeOrMarkMissingPorts(Clock::time_point now)
 {
-    const bool removesAtOnce = m_isExpirySkipped || m_expirationTime == HBALIST_EXPIRE_AT_ONCE;
+    const bool removesAtOnce = m_removesMissingPortsAtOnce || m_expirationTime == HBALIST_EXPIRE_AT_ONCE;
     for (auto next = m_entries.begin(); next != m_entries.end();) {
         const auto current = next++;
         CHbaListEntry& entry = current->second;

@@ -104,6 +104,7 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPortsAndGetWaitTime();
     void handlePushFromDaemon(uint32_t reason);
+    void continueHostRemovalAfterCycle(bool wasRemovingHosts);
     void startDiscoveryCycleAfterHostRemoval();
 
     // The functions below must be called with m_listLock locked.
@@ -139,7 +140,7 @@ private:
 
     // True from the removal of hosts until the cycle after the removal has ended. Meanwhile, missing ports are removed
     // from the cached list at once, without waiting for the expiration time.
-    std::atomic<bool> m_isExpirySkipped = false;
+    std::atomic<bool> m_removesMissingPortsAtOnce = false;
     // True if RemoveHosts() could not start its discovery cycle, because another cycle was running.
     std::atomic<bool> m_isCycleAfterRemovalRefused = false;
     // True if this other cycle has ended now. The expiry thread must then start the cycle that RemoveHosts() could not

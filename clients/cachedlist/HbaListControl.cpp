@@ -33,9 +33,7 @@ uint32_t DiscoveryInterval::cachedSecondsOrDefault() const
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
-    // Also store a value that is not allowed. When discovery starts, it receives this value, and replaces it by its own
-    // default.
-    m_seconds = seconds;
+    m_seconds = seconds;  // even if the value is not allowed: discovery receives it later, and then uses a default
     return isAllowedInterval(seconds) ? seconds : m_defaultSeconds;
 }
 
@@ -88,8 +86,8 @@ void CHbaList::DoDiscoveryNow()
     HBADisc_StartDiscoveryCycle();
 }
 
-// The callback will not receive the end of the cycle that DoDiscoveryNow() has requested. The cycle itself continues,
-// because the client library cannot stop it.
+// Cancels the notification that DoDiscoveryNow() has requested: the callback will not receive the end of the cycle. The
+// cycle itself continues, because HBADisc_KillDiscoveryCycle() does nothing in libdaruzirurazed.
 void CHbaList::KillDiscoveryCycle()
 {
     if (m_onDemandPending.exchange(false))
@@ -108,10 +106,12 @@ static void waitForEndOfDiscoveryCycle()
         riz_usleep(PAUSE_US);
 }
 
-// While m_runningRemovals is not 0, pushes do not change the list. If they did, the callback would receive the event
-// HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
+// Removes hosts by calling remove(index) for each of them. Then starts a discovery cycle, at the end of which the ports
+// of these hosts are removed from the list.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
+    // While m_runningRemovals is not 0, pushes do not change the list. If they did, the callback would receive the
+    // event HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
     ++m_runningRemovals;
     bool hasRemovedHost = false;
     {
@@ -119,12 +119,13 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
         for (uint32_t i = 0; i < count; ++i)
             hasRemovedHost |= remove(i);
     }
-    // A running cycle may still find the ports of the removed hosts. Give it time to end.
+    // A running cycle may still find the ports of the removed hosts. Give it time to end. The pause is necessary,
+    // because at present, waitForEndOfDiscoveryCycle() does not wait.
     constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfDiscoveryCycle();
     // From now on, missing ports are removed at once, and not after their expiration time.
-    m_isExpirySkipped = true;
+    m_removesMissingPortsAtOnce = true;
     // Decrement m_runningRemovals before the next cycle starts, because the push at the end of this cycle must update
     // the list.
     --m_runningRemovals;
@@ -132,13 +133,12 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     return hasRemovedHost;
 }
 
-// Starts the discovery cycle after the removal of hosts, which does not find the ports of these hosts any more. The
-// cycle cannot start while another cycle is running. That other cycle may have read the ports before the hosts were
-// removed, so it cannot replace the new cycle. When it has ended, the expiry thread calls this function again.
+// Starts a discovery cycle after hosts have been removed. If another cycle is already running, the request is refused.
+// Then the expiry thread calls this function again when the running cycle has ended.
 void CHbaList::startDiscoveryCycleAfterHostRemoval()
 {
-    // Assume that the request will be refused, and correct this afterwards. If the flag were set only after the
-    // request, the running cycle could end before that, and handlePush() would not see the flag.
+    // The flag makes handlePushFromDaemon() repeat the request at the end of the running cycle. This cycle can end at
+    // any time, so set the flag before the request, and clear it if the request was not refused.
     m_isCycleAfterRemovalRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isCycleAfterRemovalRefused = false;

@@ -12,39 +12,36 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for HBAList_EnumHbasV2() and its later versions. hbalist.h promises that these versions take at least
-// two seconds. In this time, the callback can receive the ports. Then they copy the file of CIM hosts to the table of
-// CIM hosts in the management library (see RmCim.h). HBAList_EnumHbas() does neither.
-static void buildPortListWaitAndUpdateCimHosts(const cachedlist::ListCallback& callback)
+// Builds a new list, and waits for two seconds. In this time, another thread calls the callback for each port.
+// HBAList_EnumHbas() does not wait, but hbalist.h promises that its later versions do.
+static void buildListAndWaitForCallbacks(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
     riz_usleep(DELAY_US);
-    HBADisc_UpdateCimEntries();
+    HBADisc_UpdateCimEntries();  // updates the management library's table of CIM hosts (see RmCim.h)
 }
 
-// Builds a new list. Another thread then calls the callback for each port.
+// HBAList_EnumHbasV2() and the later versions differ only in the record that their callback receives.
+
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildPortListWaitAndUpdateCimHosts({callback, userData});
+    buildListAndWaitForCallbacks({callback, userData});
 }
 
-// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildPortListWaitAndUpdateCimHosts({callback, userData});
+    buildListAndWaitForCallbacks({callback, userData});
 }
 
-// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildPortListWaitAndUpdateCimHosts({callback, userData});
+    buildListAndWaitForCallbacks({callback, userData});
 }
 
-// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildPortListWaitAndUpdateCimHosts({callback, userData});
+    buildListAndWaitForCallbacks({callback, userData});
 }
 
 void HBAList_TerminateEnum()

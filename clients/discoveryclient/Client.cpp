@@ -62,11 +62,12 @@ bool DiscoveryClient::isStarted()
 
 // ---- Start and registrations
 
-// If this process is a forked child, and its parent had started discovery, the client is in the same state as after
-// Startup().
+// A forked child gets a new client object, but keeps the list of its parent. So if the parent had started discovery,
+// the new object begins in the same state as after Startup().
 DiscoveryClient::DiscoveryClient()
 {
-    if (!isStarted())
+    const bool hasParentStarted = isStarted();
+    if (!hasParentStarted)
         return;
     configLogging(g_pLogFp, g_nLogMode);
     setStateBits(STATE_CALLBACKS | STATE_PENDING);
@@ -76,34 +77,32 @@ DiscoveryClient::DiscoveryClient()
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
-    // Terminate() increases m_terminations. So isTerminatedSince() later shows whether Terminate() has been called in
-    // the meantime.
-    const uint32_t terminationsBefore = m_terminations;
-    setStateBits(STATE_CALLBACKS | STATE_PENDING);  // the first push counts as the reply to this call
-    const uint64_t listNumber = ++m_lastListNumber;
+    const uint32_t session = m_session;              // ends if another thread calls Terminate() in the meantime
+    setStateBits(STATE_CALLBACKS | STATE_PENDING);   // the first push counts as the reply to this call
+    const uint64_t listNumber = ++m_lastListNumber;  // a list that arrives before the reply gets a higher number
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
         LogErr(0, "Startup: ConnectToServer failed");
         return false;
     }
     Push push;
-    if (ReadDiscoveryData(socket, terminationsBefore, push) != 0) {
+    if (ReadDiscoveryData(socket, session, push) != 0) {
         LogErr(0, "Startup: ReadDiscoveryData failed");
         return false;
     }
-    UpdateDiscoveryLists(terminationsBefore, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
-    return !isTerminatedSince(terminationsBefore);
+    UpdateDiscoveryLists(session, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    return !hasSessionEnded(session);
 }
 
 // Makes this list the current list, unless the current list is newer. The numbers of the lists show which one is newer.
-DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t terminationsBefore, uint64_t listNumber,
-                                                       DiscoveryListPtr list)
+// Returns the former list, or null if it was not replaced.
+DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t session, uint64_t listNumber, DiscoveryListPtr list)
 {
     std::lock_guard lock(m_lock);
-    if (isTerminatedSince(terminationsBefore))
+    if (hasSessionEnded(session))
         return nullptr;
-    m_change
-        .notify_all();  // client threads wait in waitUntilDiscoveryStarted() for the first list before they register
+    // Client threads wait for the first list before they register. They continue when this function releases m_lock.
+    m_change.notify_all();
     if (listNumber < m_listNumber)  // a newer list has arrived before this one
         return nullptr;
     m_listNumber = listNumber;
@@ -124,7 +123,7 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
     }
     LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
     // The client thread owns its registration. At its end, it erases the registration from m_registrations.
-    const auto registration = std::make_shared<Registration>(m_terminations);
+    const auto registration = std::make_shared<Registration>(m_session);
     try {
         // This function holds m_lock until it returns, and the new thread waits for m_lock before it uses
         // m_registrations. So the registration can be added after the start of the thread.
@@ -139,7 +138,7 @@ void DiscoveryClient::waitUntilRegisteredWithDaemon()
 {
     std::unique_lock lock(m_lock);
     const auto isWaitingForId = [this](const Registration* registration) {
-        return !registration->id && !isTerminatedSince(registration->terminationsBefore);
+        return !registration->id && !hasSessionEnded(registration->session);
     };
     m_change.wait_for(lock, REGISTRATION_LIMIT,
                       [&] { return !isStarted() || std::ranges::none_of(m_registrations, isWaitingForId); });
@@ -150,10 +149,11 @@ void DiscoveryClient::waitUntilRegisteredWithDaemon()
 void DiscoveryClient::Terminate()
 {
     std::vector<RegistrationId> ids;
-    uint32_t terminationsBefore;
+    uint32_t endedSession;
     {
         std::lock_guard lock(m_lock);
-        terminationsBefore = m_terminations++;  // all client threads that are running now will stop
+        endedSession = m_session;
+        ++m_session;  // all client threads that are running now will stop
         replacePortListAndReturnOld(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
@@ -162,7 +162,7 @@ void DiscoveryClient::Terminate()
     }
     // The daemon may reply slowly, so m_lock is not held any more.
     Unregister(ids);
-    endClientThreads(terminationsBefore);
+    endClientThreads(endedSession);
 }
 
 // Sends a request to the daemon for each of these registrations, so that the daemon ends it.
@@ -181,15 +181,13 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
     }
 }
 
-// Ends the client threads that were started before a call of Terminate(). `terminationsBefore` is the number of calls
-// before this call. Normally the daemon closes the connections of these threads when they have unregistered, which ends
-// the threads. In case the daemon hangs, the function also shuts down the connections itself.
-void DiscoveryClient::endClientThreads(uint32_t terminationsBefore)
+// Ends the client threads of this session and of earlier sessions. Normally the daemon closes the connections of these
+// threads when they have unregistered, which ends the threads. In case the daemon hangs, the function also shuts down
+// the connections itself.
+void DiscoveryClient::endClientThreads(uint32_t endedSession)
 {
     std::unique_lock lock(m_lock);
-    const auto isObsolete = [=](const Registration* registration) {
-        return registration->terminationsBefore <= terminationsBefore;
-    };
+    const auto isObsolete = [=](const Registration* registration) { return registration->session <= endedSession; };
     for (const Registration* registration : m_registrations) {
         if (!isObsolete(registration))
             continue;

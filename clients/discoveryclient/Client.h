@@ -58,8 +58,8 @@ private:
     // The registration of one client thread with the daemon. Only this thread modifies the object, and only while it
     // holds m_lock. Other threads must hold m_lock to read the object.
     struct Registration {
-        explicit Registration(uint32_t terminations) : terminationsBefore(terminations) {}
-        const uint32_t terminationsBefore;  // the value of m_terminations when the thread was started
+        explicit Registration(uint32_t currentSession) : session(currentSession) {}
+        const uint32_t session;  // the session in which the thread was started
         Descriptor pushConnection;
         Descriptor listConnection;  // open only while refreshPortList() requests the list
         RegistrationId id = 0;      // 0 until the daemon has accepted the registration
@@ -71,41 +71,42 @@ private:
 
     static bool isStarted();
     void ClientThread(Registration& registration);
-    bool waitUntilDiscoveryStarted(uint32_t terminationsBefore);
-    Descriptor waitForDaemonAndReconnect(uint32_t terminationsBefore);
+    bool waitUntilDiscoveryStarted(uint32_t session);
+    Descriptor waitForDaemonAndReconnect(uint32_t session);
     bool receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect);
     void requestDiscoveryCycleIfReplyPending();
     void refreshPortListWithRetries(Registration& registration);
     bool refreshPortList(Registration& registration);
+    bool requestPortList(Registration& registration, Push& push);
     void setConnection(Descriptor& destination, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
     int RegListAdd(Registration& registration, RegistrationId id);
 
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
-    void handlePushFromDaemon(uint32_t terminationsBefore, Push push, bool isFirstPush);
+    void handlePushFromDaemon(uint32_t session, Push push, bool isFirstPush);
     bool clearCompletedRequests(uint32_t reason, bool isFirstPush);
     // Replaces the current list, and returns the former list, so that the caller can compare them. `listNumber` is the
     // number of the new list (see m_lastListNumber). If the current list has a higher number, or if Terminate() has
     // been called meanwhile, the function changes nothing and returns null.
-    DiscoveryListPtr UpdateDiscoveryLists(uint32_t terminationsBefore, uint64_t listNumber, DiscoveryListPtr list);
-    void DoCallBack(uint32_t terminationsBefore, uint32_t pushReason, bool completesRequest);
+    DiscoveryListPtr UpdateDiscoveryLists(uint32_t session, uint64_t listNumber, DiscoveryListPtr list);
+    void DoCallBack(uint32_t session, uint32_t pushReason, bool completesRequest);
 
-    int ReadDiscoveryData(const Descriptor& socket, uint32_t terminationsBefore, Push& push);
-    bool readNumber(const Descriptor& socket, uint32_t terminationsBefore, const char* name, uint32_t& number);
+    int ReadDiscoveryData(const Descriptor& socket, uint32_t session, Push& push);
+    bool readNumber(const Descriptor& socket, uint32_t session, const char* name, uint32_t& number);
 
     void Unregister(const std::vector<RegistrationId>& ids);
-    void endClientThreads(uint32_t terminationsBefore);
-    bool isTerminatedSince(uint32_t terminationsBefore) const { return m_terminations != terminationsBefore; }
+    void endClientThreads(uint32_t endedSession);
+    bool hasSessionEnded(uint32_t session) const { return m_session != session; }
+    bool isPaused() const { return !(m_state & STATE_CALLBACKS); }  // see HBADisc_PauseDiscovery()
 
     // In a client thread, this points to the client that the thread belongs to. In all other threads, it is null. So
     // Terminate() can find out whether a callback has called it.
     static thread_local const DiscoveryClient* m_clientOfThread;
 
     std::atomic<uint32_t> m_state = 0;  // ClientState bits
-    // The number of calls of Terminate(). Each thread and each request remembers this number from its beginning, as
-    // `terminationsBefore`. When the number has changed, Terminate() has been called, and the thread or request must
-    // stop.
-    std::atomic<uint32_t> m_terminations = 0;
+    // The number of the current session. Terminate() ends the session, and the next session begins. Each thread and
+    // each request belongs to the session in which it has begun, and must stop when this session has ended.
+    std::atomic<uint32_t> m_session = 0;
     // The number of the latest list. UpdateDiscoveryLists() compares these numbers, so that an older list never
     // replaces a newer list. If this process requests a list, the list gets its number before the request. A pushed
     // list gets its number when it has arrived.

@@ -17,18 +17,21 @@ void DiscoveryClient::ClientThread(Registration& registration)
 {
     m_clientOfThread = this;
     LogMsg("ClientThread: Waiting for Startup to be finish...");
-    if (waitUntilDiscoveryStarted(registration.terminationsBefore)) {
+    if (waitUntilDiscoveryStarted(registration.session)) {
         LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
         Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
         if (!socket)
             LogErr(0, "ClientThread: ConnectToServer failed");
         bool isReconnect = false;
-        // receivePushesFromDaemon() returns true when the connection to the daemon has ended. It returns false if this
-        // process has too many registrations.
-        while (!socket || receivePushesFromDaemon(registration, std::move(socket), isReconnect)) {
+        for (;;) {
+            if (socket) {
+                const bool isAccepted = receivePushesFromDaemon(registration, std::move(socket), isReconnect);
+                if (!isAccepted)  // this process has too many registrations
+                    break;
+            }
             // The daemon could not be reached, or has ended. Wait for the next daemon, and register again.
-            socket = waitForDaemonAndReconnect(registration.terminationsBefore);
-            if (!socket)
+            socket = waitForDaemonAndReconnect(registration.session);
+            if (!socket)  // Terminate() has been called
                 break;
             isReconnect = true;
             // Treat the first push of the new daemon as the reply to a request. So its list becomes the current list,
@@ -43,19 +46,19 @@ void DiscoveryClient::ClientThread(Registration& registration)
 }
 
 // Waits until Startup() has read the first list. Returns false if Terminate() is called instead.
-bool DiscoveryClient::waitUntilDiscoveryStarted(uint32_t terminationsBefore)
+bool DiscoveryClient::waitUntilDiscoveryStarted(uint32_t session)
 {
     std::unique_lock lock(m_lock);
-    m_change.wait(lock, [&] { return isStarted() || isTerminatedSince(terminationsBefore); });
-    return !isTerminatedSince(terminationsBefore);
+    m_change.wait(lock, [&] { return isStarted() || hasSessionEnded(session); });
+    return !hasSessionEnded(session);
 }
 
 // Waits until another daemon is running, connects to it, and sends the request to register. This function does not
 // start a daemon itself. Returns an empty descriptor if Terminate() is called.
-Descriptor DiscoveryClient::waitForDaemonAndReconnect(uint32_t terminationsBefore)
+Descriptor DiscoveryClient::waitForDaemonAndReconnect(uint32_t session)
 {
     std::unique_lock lock(m_lock);
-    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return isTerminatedSince(terminationsBefore); })) {
+    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return hasSessionEnded(session); })) {
         lock.unlock();
         if (Descriptor socket = ConnectToRunningServer(DISC_REQ_REGISTER))
             return socket;
@@ -71,7 +74,7 @@ bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descri
     setConnection(registration.pushConnection, std::move(socket));
     bool accepted = true;
     RegistrationId id;
-    if (!isTerminatedSince(registration.terminationsBefore) && readRegistrationId(registration.pushConnection, id)) {
+    if (!hasSessionEnded(registration.session) && readRegistrationId(registration.pushConnection, id)) {
         accepted = RegListAdd(registration, id) == 0;
         if (accepted && isReconnect)
             requestDiscoveryCycleIfReplyPending();
@@ -130,28 +133,33 @@ static bool waitForListUnlessPushComesFirst(const Descriptor& listConnection, co
     return poll(sources, std::size(sources), NO_TIME_LIMIT) > 0 && listSource.revents;
 }
 
+// Requests the list from the daemon, and reads it. Returns false if the list could not be read completely.
+bool DiscoveryClient::requestPortList(Registration& registration, Push& push)
+{
+    setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
+    const bool isRead = !hasSessionEnded(registration.session) && registration.listConnection &&
+                        waitForListUnlessPushComesFirst(registration.listConnection, registration.pushConnection) &&
+                        ReadDiscoveryData(registration.listConnection, registration.session, push) == 0;
+    setConnection(registration.listConnection, Descriptor());
+    return isRead;
+}
+
 // Requests the list from the daemon, makes it the current list, and calls the callback if the list has changed. Returns
-// false if the list could not be read completely. Requests of this process remain pending, because only a push reports
-// their end.
+// false if the list could not be read completely.
 bool DiscoveryClient::refreshPortList(Registration& registration)
 {
     const uint64_t listNumber = ++m_lastListNumber;
-    setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
     Push push;
-    const bool isRead = !isTerminatedSince(registration.terminationsBefore) && registration.listConnection &&
-                        waitForListUnlessPushComesFirst(registration.listConnection, registration.pushConnection) &&
-                        ReadDiscoveryData(registration.listConnection, registration.terminationsBefore, push) == 0;
-    setConnection(registration.listConnection, Descriptor());
-    if (!isRead)
+    if (!requestPortList(registration, push))
         return false;
     // Reason 0 means that discovery in the daemon has not called its callback yet. The daemon will send a push after
     // the first callback.
     if (!push.reason)
         return true;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
-    const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.terminationsBefore, listNumber, list);
-    if (formerList && !haveSamePorts(*formerList, *list) && m_state & STATE_CALLBACKS)
-        DoCallBack(registration.terminationsBefore, DISC_REASON_CHANGED, /* completesRequest */ false);
+    const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.session, listNumber, list);
+    if (formerList && !haveSamePorts(*formerList, *list) && !isPaused())
+        DoCallBack(registration.session, DISC_REASON_CHANGED, /* completesRequest */ false);
     return true;
 }
 
@@ -195,22 +203,22 @@ int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 // ---- Pushes
 
 // Receives and handles pushes until the connection is lost or Terminate() is called. Returns -1 if a push could not be
-// received completely. This is also so if Terminate() has closed the connection. Returns 0 if Terminate() was called
+// received completely, for example because Terminate() has closed the connection. Returns 0 if Terminate() was called
 // between two pushes.
 int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool isReconnect)
 {
-    for (bool isFirstPush = true; !isTerminatedSince(registration.terminationsBefore); isFirstPush = false) {
+    for (bool isFirstPush = true; !hasSessionEnded(registration.session); isFirstPush = false) {
         Push push;
-        if (ReadDiscoveryData(registration.pushConnection, registration.terminationsBefore, push) != 0) {
-            if (!isTerminatedSince(registration.terminationsBefore))
+        if (ReadDiscoveryData(registration.pushConnection, registration.session, push) != 0) {
+            if (!hasSessionEnded(registration.session))
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
-        // The push at the end of a directed update may have been lost with the former connection. So the first push
-        // after a reconnection also reports this end.
+        // A directed update reads a single port again. The push that reports its end may have been lost with the former
+        // connection. So the first push after a reconnection also counts as this end.
         if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
-        handlePushFromDaemon(registration.terminationsBefore, std::move(push), isFirstPush);
+        handlePushFromDaemon(registration.session, std::move(push), isFirstPush);
     }
     return 0;
 }
@@ -218,23 +226,21 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
 // Stores the pushed list, and calls the callback. Ignores a push that reports neither a change nor the end of a
 // request. A push completes a request of this process if clearCompletedRequests() returns true. isFirstPush is true for
 // the first push after a registration.
-void DiscoveryClient::handlePushFromDaemon(uint32_t terminationsBefore, Push push, bool isFirstPush)
+void DiscoveryClient::handlePushFromDaemon(uint32_t session, Push push, bool isFirstPush)
 {
-    if (isTerminatedSince(terminationsBefore))  // after Terminate(), the next Startup() may already use m_state
+    if (hasSessionEnded(session))  // after Terminate(), the next Startup() may already use m_state
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
-    // The callback must always receive the end of a directed update. The condition completesRequest is not sufficient
-    // for this, because an earlier push may already have completed the request for the update (see STATE_PENDING).
-    const bool isDirected = push.reason & DISC_REASON_DIRECTED;
+    const bool isDirected = push.reason & DISC_REASON_DIRECTED;  // a directed update has ended: a port was read again
     if (isDirected)
         clearStateBits(STATE_DIRECTED);
     const bool completesRequest = clearCompletedRequests(push.reason, isFirstPush);
     if (!isChanged && !isDirected && !completesRequest)
         return;
-    UpdateDiscoveryLists(terminationsBefore, ++m_lastListNumber,
-                         std::make_shared<DiscoveryList>(std::move(push.ports)));
-    if (isDirected || completesRequest || m_state & STATE_CALLBACKS)
-        DoCallBack(terminationsBefore, push.reason, completesRequest);
+    UpdateDiscoveryLists(session, ++m_lastListNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    // During a pause, the callback still receives the ends of directed updates and of its own requests.
+    if (isDirected || completesRequest || !isPaused())
+        DoCallBack(session, push.reason, completesRequest);
 }
 
 // Clears the state bits of the requests that this push completes. Returns whether there was such a request. There are
@@ -243,8 +249,8 @@ void DiscoveryClient::handlePushFromDaemon(uint32_t terminationsBefore, Push pus
 // - STATE_FORCED_CYCLE: a requested cycle. Only a push with DISC_REASON_FORCED completes it. The first push after a
 //   registration also does so, because this thread may have missed the push at the end of the cycle.
 //
-// While this process is still waiting for the end of a requested cycle, the function returns false, so that the
-// callback does not report the end of this cycle too early.
+// The callback receives the end of any request as DISC_REASON_FORCED, like the end of a requested cycle. So while this
+// process is still waiting for such a cycle, the function returns false, even if the push completes another request.
 bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 {
     uint32_t completed = STATE_PENDING;
@@ -260,19 +266,21 @@ bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 // the callback and pushReason consist of HbaDiscReason bits. completesRequest says whether the push completes a request
 // of this process.
 //
-// A callback can receive more than its mask contains. Existing programs may rely on this, so do not change it:
-//   - A callback with DISC_REASON_EVERY also receives DISC_REASON_FORCED if a request has been completed.
-//   - A callback that wants only DISC_REASON_DIRECTED also receives each change of the list.
-//   - If there is neither a change nor a completed request to report, the reason contains DISC_REASON_EVERY, also for a
-//     mask that contains only DISC_REASON_DIRECTED.
+// A callback can receive more than its mask contains. Existing programs may rely on this, so do not change it.
 static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool completesRequest)
 {
-    const uint32_t everyBit = mask & DISC_REASON_EVERY, changedBit = pushReason & DISC_REASON_CHANGED;
+    const uint32_t everyBit = mask & DISC_REASON_EVERY;
+    // The end of a request is reported as FORCED, also to a callback that wants only EVERY.
     if (completesRequest && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
-        return DISC_REASON_FORCED | changedBit | everyBit | (pushReason & DISC_REASON_DIRECTED);
+        return DISC_REASON_FORCED | everyBit | (pushReason & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED));
+
+    // A change of the list is reported as CHANGED, also to a callback that wants only EVERY or DIRECTED.
     const uint32_t directedBit = mask & pushReason & DISC_REASON_DIRECTED;
-    if (changedBit && mask & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED | DISC_REASON_EVERY))
+    const bool isChanged = pushReason & DISC_REASON_CHANGED;
+    if (isChanged && mask & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED | DISC_REASON_EVERY))
         return DISC_REASON_CHANGED | directedBit | everyBit;
+
+    // Any other push is reported as EVERY, also to a callback that wants only DIRECTED.
     if (mask & (DISC_REASON_EVERY | DISC_REASON_DIRECTED))
         return DISC_REASON_EVERY | directedBit;
     return 0;
@@ -280,7 +288,7 @@ static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool co
 
 // Calls the callback of the program if its mask allows this. completesRequest says whether the push completes a request
 // of this process.
-void DiscoveryClient::DoCallBack(uint32_t terminationsBefore, uint32_t pushReason, bool completesRequest)
+void DiscoveryClient::DoCallBack(uint32_t session, uint32_t pushReason, bool completesRequest)
 {
     std::unique_lock lock(m_lock);
     // Copy these members, because the lock must not be held during the callback.
@@ -288,6 +296,6 @@ void DiscoveryClient::DoCallBack(uint32_t terminationsBefore, uint32_t pushReaso
     void* const userArgument = m_userArgument;
     const uint32_t reason = selectCallbackReason(m_mask, pushReason, completesRequest);
     lock.unlock();
-    if (callback && reason && !isTerminatedSince(terminationsBefore))
+    if (callback && reason && !hasSessionEnded(session))
         callback(reason, userArgument);
 }

@@ -94,7 +94,8 @@ static bool isPeerTrusted(const Descriptor& socket)
 }
 
 // Connects to the daemon's socket, and returns false on failure. If socket is then empty, the system cannot create
-// sockets, and the caller should not try again. getDaemonAddress() explains the parameter root.
+// sockets, and the caller should not try again. `root` is the path to the root directory of the daemon, or empty if the
+// daemon has the same root directory as this process.
 static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -155,7 +156,9 @@ static bool connectToStartingDaemon(Descriptor& socket)
         const pid_t daemonPid = GetDiscServerPid();
         if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
             return true;
-        if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(Parent::ANY) == 0)) {
+        const bool canHaveAnyParent = attempt < ATTEMPTS_WITH_ANY_PARENT;
+        const bool isDaemonRunning = daemonPid || (canHaveAnyParent && findDaemon(Parent::ANY) != 0);
+        if (!isDaemonRunning) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;
         }
@@ -197,8 +200,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
 // Connects to the daemon, starts the daemon if necessary, and sends the code of a request.
 Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
-    // In a forked child, the first call of get() creates a new client object, whose constructor opens the log.
-    DiscoveryClient::get();
+    DiscoveryClient::get();  // creates the client object if this is a forked child, and so opens the log for LogMsg()
     LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
     Descriptor socket;
     if (!connectOrStartDaemon(socket))

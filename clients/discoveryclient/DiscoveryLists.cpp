@@ -7,6 +7,7 @@
 #include <cstring>
 #include <functional>
 #include <ranges>
+#include <utility>
 
 #include "RmHost.h"
 #include "clients/discoveryclient/Client.h"
@@ -71,11 +72,9 @@ static int copyFirstPortAndCountPorts(Record* record)
     // calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other
     // forever.
     const DiscoveryListPtr list = DiscoveryClient::currentList();
-    DiscoveryListPtr formerList = list;
     std::unique_lock lock(iteration.lock);
-    // The former list is destroyed only at the end of this function. So other threads do not wait for this, because the
-    // lock has already been released.
-    iteration.list.swap(formerList);
+    // The former list exists until the end of this function, so it is not destroyed while the lock is held.
+    const DiscoveryListPtr formerList = std::exchange(iteration.list, list);
     iteration.position = 0;
     lock.unlock();
     if (!list->empty())

@@ -74,15 +74,14 @@ int HBADisc_StartDiscoveryCycle()
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
-    int32_t status;
+    int32_t status;  // 1 for a new cycle, or 0 if a requested cycle was already running; the callback receives its end
     const int count = readn(socket.get(), &status, sizeof status);
     if (count != sizeof status) {
         client.clearStateBits(STATE_FORCED_CYCLE);
         LogErr(count < 0 ? errno : 0, "StartDiscoveryCycle: readn failed: trying to read startstat.");
         return 0;
     }
-    // This request ends a pause (see HBADisc_PauseDiscovery()), also if a requested cycle is already running.
-    client.setStateBits(STATE_CALLBACKS);
+    client.setStateBits(STATE_CALLBACKS);  // ends a pause: HBADisc_PauseDiscovery() has cleared this bit
     LogMsg("StartDiscoveryCycle: readn on socket %d trying to read startstat completed", socket.get());
     LogMsg("StartDiscoveryCycle: startstat = %d", status);
     return status;

@@ -50,8 +50,7 @@ static void logPort(const PushedPort& port)
         LogMsg("ReadDiscoveryData:: # of Virtual Functions = %d", port.info.virtualFunctionCount);
 }
 
-bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t terminationsBefore, const char* name,
-                                 uint32_t& number)
+bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t session, const char* name, uint32_t& number)
 {
     LogMsg("ReadDiscoveryData: calling readn on socket %d (%s) (%d bytes).", socket.get(), name, int(sizeof number));
     const int count = readn(socket.get(), &number, sizeof number);
@@ -60,24 +59,23 @@ bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t terminations
         return true;
     }
     // If Terminate() has shut down the connection, this is no error.
-    if (!isTerminatedSince(terminationsBefore))
+    if (!hasSessionEnded(session))
         LogErr(count < 0 ? errno : 0, "ReadDiscoveryData: readn failed: trying to read %s", name);
     return false;
 }
 
 // Reads a list of ports: a push, or the reply to DISC_REQ_GET_LIST. Returns 0, or -1 after a failure.
-int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t terminationsBefore, Push& push)
+int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t session, Push& push)
 try {
     uint32_t count;
     // The texts are only names for the log.
-    if (!readNumber(socket, terminationsBefore, "g_cbReason", push.reason) ||
-        !readNumber(socket, terminationsBefore, "hbaCount", count))
+    if (!readNumber(socket, session, "g_cbReason", push.reason) || !readNumber(socket, session, "hbaCount", count))
         return -1;
     const auto read = [&](PushPiece piece, void* data, size_t size) {
         return readPushedRecord(socket, piece, data, size);
     };
     while (push.ports.size() < count) {
-        if (!readOrWritePort(push.ports.emplace_back(), read))
+        if (!transferPort(push.ports.emplace_back(), read))
             return -1;
         LogMsg("ReadDiscoveryData:: g_nNewDiscoverListCount = %d", int(push.ports.size()));
         logPort(push.ports.back());

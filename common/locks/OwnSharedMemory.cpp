@@ -30,13 +30,15 @@ bool isSharedMemoryOwnedByRoot(const std::string& file)
 // cannot be exchanged. It remains, because the administrator may have created it.
 //
 // create(suffix) creates the new file. Its name is `file` plus the suffix.
+//
+// Returns whether this call has replaced the file. The result is also false if another process of root has done this.
 static bool replaceFileOfOtherUser(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     // The exchange fails if the other user has just removed his file, and create() fails if he has created it again. So
     // the function tries several times.
     constexpr int ATTEMPTS = 100;
     uint8_t random[8] = {};
-    (void)!getrandom(random, sizeof random, 0);
+    (void)!getrandom(random, sizeof random, 0);  // if this fails, the temporary name contains only zeros
     const std::string suffix = "." + hexText(random, sizeof random);
     const std::string path = getSharedMemoryPath(file), temporaryPath = path + suffix;
     bool isReplaced = false;
@@ -57,14 +59,18 @@ CreateResult createSharedMemoryOwnedByRoot(const std::string& file,
     if (isSharedMemoryOwnedByRoot(file))
         return CreateResult::UseExisting;
     // Without this lock, two processes that start at the same time could replace each other's file. A process that is
-    // not root cannot get the lock. For this process, the lock does not count as busy, and the function continues.
+    // not root cannot get the lock, and continues without it.
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return CreateResult::Busy;
-    // create() fails if there is already a file of another user.
-    if (create(NO_SUFFIX) || (lock && replaceFileOfOtherUser(file, create)))
+    if (create(NO_SUFFIX))
         return CreateResult::Created;
-    // A process that is not root has no lock, and cannot replace anything. It gets UseExisting even if there is no
-    // file. Its attempt to open the file then fails.
-    return lock && !isSharedMemoryOwnedByRoot(file) ? CreateResult::Refused : CreateResult::UseExisting;
+    // create() has failed, usually because there is a file of another user. Only root can replace this file. All others
+    // try to use it.
+    if (!lock)
+        return CreateResult::UseExisting;
+    if (replaceFileOfOtherUser(file, create))
+        return CreateResult::Created;
+    const bool hasOtherProcessCreatedFile = isSharedMemoryOwnedByRoot(file);
+    return hasOtherProcessCreatedFile ? CreateResult::UseExisting : CreateResult::Refused;
 }

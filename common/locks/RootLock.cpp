@@ -75,7 +75,9 @@ FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WA
 {
     if (m_rootLock.isBusy())
         return;
-    m_isHeld = lock(path, m_rootLock ? MAX_WAIT_OF_ROOT : MAX_WAIT) || m_rootLock;
+    const bool hasRootLock = bool(m_rootLock);  // false for all users but root; they need the lock of the file itself
+    const bool isFileLocked = lock(path, hasRootLock ? MAX_WAIT_OF_ROOT : MAX_WAIT);
+    m_isHeld = isFileLocked || hasRootLock;
 }
 
 // Locks the file itself. While the function waits for the lock, another process may replace the file. So the function

@@ -191,7 +191,8 @@ void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks))
 // Returns whether the driver has given the board number to another port.
 static bool isBoardNumberReassigned(const Port& port)
 {
-    return port.isBoardUnchanged && !port.isBoardUnchanged(port.board);
+    const bool canCheck = port.isBoardUnchanged != nullptr;  // an optional function, see SemaphorePort
+    return canCheck && !port.isBoardUnchanged(port.board);
 }
 
 static RM_STATUS acquirePort(const Port& port)
@@ -216,15 +217,12 @@ static RM_STATUS acquirePort(const Port& port)
     if (isBoardNumberReassigned(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readCrashRecoveryMarks().value_or(0);
-    // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
-    // must not release a semaphore either.
     if (hold->isHeld()) {
-        // This thread now holds the semaphore. releasePort() will release it only if this count is 0. Each thread has
-        // its own count. It can be too high: if this thread has acquired the port without its semaphore, and another
-        // thread has released the port, the count of this thread was not reduced.
+        // releasePort() releases the semaphore only if this count is 0. The count can be too high, if another thread
+        // has released a port that this thread had acquired without its semaphore.
         gAcquisitionsWithoutSemaphore[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
-    } else {
+    } else {  // the process has given up the rights of root, and needs no semaphore
         ++gAcquisitionsWithoutSemaphore[port.board];
     }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);

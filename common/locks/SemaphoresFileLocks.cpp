@@ -26,14 +26,14 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
                               createDirectoryUnlessLinkOfOtherUser(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
                               errno == EEXIST;
-    // If the path leads through a link of another user, the result must be FAILURE. So the function continues in this
-    // case, and fails when it opens the lock file below.
+    // A link of another user in the path does not count as a missing directory. openUnlessLinkOfOtherUser() refuses
+    // this link below, and the result is FAILURE.
     if (!hasDirectory && !leadsThroughLinkOfOtherUser(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
-    // This mode makes the file executable, although it is no program. When members of the management groups get access
-    // to lock files, createNonExecutableLockFile() changes the mode.
+    // Nobody needs the permission to execute the file. createNonExecutableLockFile() removes it before members of the
+    // management groups get access to the file.
     constexpr mode_t MODE = 0700;
     const int file = openUnlessLinkOfOtherUser(path, O_RDWR | O_CREAT, MODE).release();
     if (file < 0) {
@@ -65,6 +65,7 @@ int RM_releaseSemaphore(int descriptor)
     return FAILURE;
 }
 
+// Closes a lock file that RM_createSemaphore() has opened. Despite their names, these functions use no semaphores.
 int RM_closeSemaphore(int descriptor)
 {
     close(descriptor);
@@ -73,8 +74,10 @@ int RM_closeSemaphore(int descriptor)
 
 FileLock::FileLock(const char* name)
 {
-    constexpr int UNUSED = 0;
-    m_held = RM_createSemaphore(UNUSED, name, &m_descriptor) == SUCCESS && lockFileOrTraceFailure(m_descriptor, 30s);
+    constexpr int UNUSED = 0;  // RM_createSemaphore() ignores its first parameter
+    // Despite its name, this function opens a lock file, and creates the file if it is missing.
+    const bool isOpen = RM_createSemaphore(UNUSED, name, &m_descriptor) == SUCCESS;
+    m_held = isOpen && lockFileOrTraceFailure(m_descriptor, 30s);
 }
 
 FileLock::~FileLock()

@@ -14,7 +14,6 @@
 #include <climits>
 #include <cstddef>
 #include <mutex>
-#include <utility>
 #include <vector>
 
 #include "common/Files.h"
@@ -24,7 +23,9 @@
 using namespace std::chrono_literals;
 using Clock = SlotLock::Clock;
 
-static constexpr char FILE_NAME[] = "/RizHbaSem_holders";  // the holders' file, see SemaphoresHolders.h
+// The holders' file (see SemaphoresHolders.h). shm_open() needs the name with a slash.
+static constexpr char SHARED_MEMORY_NAME[] = "/RizHbaSem_holders";
+static constexpr const char* FILE_NAME = SHARED_MEMORY_NAME + 1;  // the name in /dev/shm, without the slash
 // If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
 // check the slot at least this often.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
@@ -88,21 +89,23 @@ static const int gForkGuard =
 static Descriptor openPortHoldersFile(struct stat& status)
 {
     const auto create = [](const std::string& suffix) {
-        return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
+        return bool(Descriptor(shm_open((SHARED_MEMORY_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
     };
-    constexpr size_t SLASH_LENGTH = 1;
-    if (createSharedMemoryOwnedByRoot(FILE_NAME + SLASH_LENGTH, create) == CreateResult::Busy) {
+    if (createSharedMemoryOwnedByRoot(FILE_NAME, create) == CreateResult::Busy) {
         errno = ETIMEDOUT;
         return Descriptor();
     }
-    Descriptor file(shm_open(FILE_NAME, O_RDWR, 0));
+    Descriptor file(shm_open(SHARED_MEMORY_NAME, O_RDWR, 0));
     if (file && file.get() <= STDERR_FILENO)
         file.reset(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (!file || fstat(file.get(), &status) != 0)
         return Descriptor();
     const bool isOwnFile = status.st_uid == geteuid();
-    errno = EACCES;
-    return isOwnFile ? std::move(file) : Descriptor();
+    if (!isOwnFile) {
+        errno = EACCES;
+        return Descriptor();
+    }
+    return file;
 }
 
 // Maps the holders' file into memory. If an older holders' file was mapped before, its mapping is not removed, because
@@ -151,23 +154,22 @@ static int takeSpareDescriptorOfHoldersFile()
     return -1;
 }
 
-// Opens another descriptor of the holders' file, and adds it to gFile.descriptors. Returns -1 and sets errno if this
-// fails.
-//
-// The file must also be mapped into memory. If it is not mapped yet, or has been replaced by a new file since then, the
-// function needs two rounds: the first round opens and maps the file, and the second round opens it again for the
-// locks. The descriptor of the first round is not suitable for locks: they would last until the file is unmapped, also
-// in all forked children.
+// Opens another descriptor of the holders' file, and adds it to gFile.descriptors. Also maps the file into memory if
+// this is necessary. Returns -1 and sets errno if this fails.
 static int openNewDescriptorOfPortHoldersFile()
 {
-    for (;;) {
-        struct stat status {};
-        Descriptor file = openPortHoldersFile(status);
-        if (file && gFile.slots && status.st_ino == gFile.inode)
-            return gFile.descriptors.emplace_back(file.release());
-        if (!file || !mapPortHoldersFile(file, status.st_ino))
+    struct stat status {};
+    Descriptor file = openPortHoldersFile(status);
+    // The file must be mapped if this has not been done yet, or if a new file has replaced the mapped one.
+    while (file && !(gFile.slots && status.st_ino == gFile.inode)) {
+        if (!mapPortHoldersFile(file, status.st_ino))
             return -1;
+        // Open the file again for the locks. If the locks used the descriptor of the mapping, they would last until the
+        // file is unmapped, also in all forked children.
+        file.reset();
+        file = openPortHoldersFile(status);
     }
+    return file ? gFile.descriptors.emplace_back(file.release()) : -1;
 }
 
 // Gets a descriptor of the holders' file, and the address of the slot m_slotNumber in this file.
@@ -209,9 +211,8 @@ static off_t computeLockOffsetOfWaitingThread(unsigned slot, Clock::time_point a
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-// Each waiting thread has locked the byte of the holders' file whose offset computeLockOffsetOfWaitingThread() returns
-// for the time at which the thread began to wait. So a locked byte between two offsets means that a thread began to
-// wait between the two times.
+// Each waiting thread locks one byte of the holders' file. The offset of this byte stands for the time at which the
+// thread began to wait. So the function looks for a locked byte between the offsets of the two times.
 bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const
 {
     const off_t start = computeLockOffsetOfWaitingThread(m_slotNumber, from);
@@ -221,10 +222,20 @@ bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::ti
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Waits until this thread can lock the slot. The waiting threads form a queue in the holders' file: each of them locks
-// a byte whose offset contains the time at which it began to wait. So locks at lower offsets belong to threads that
-// have waited longer. If a waiting process dies, the kernel removes its lock, and so removes the process from the
-// queue.
+// Adds this thread to the queue of the slot, unless it is already there. For this, the thread locks a byte whose offset
+// contains the time at which it began to wait. Threads that arrive later find this lock with
+// hasThreadThatBeganToWaitBetween(), and let this thread go first. If the process dies, the kernel removes the lock.
+void SlotLock::enterQueue(Clock::time_point arrival)
+{
+    if (m_isInQueue)
+        return;
+    m_isInQueue = true;
+    ++m_slot->waiters;
+    setFileLock(m_file, F_RDLCK, computeLockOffsetOfWaitingThread(m_slotNumber, arrival));
+}
+
+// Waits until this thread can lock the slot. To lock slot n, a thread locks byte n of the holders' file. While it
+// waits, it has a place in the queue (see enterQueue()).
 SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
@@ -246,13 +257,7 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
         }
         if (isLastTry)
             return State::Busy;
-        const bool isInQueue = std::exchange(m_hasWaited, true);
-        if (!isInQueue) {
-            // Enter the queue: set a file lock at the place of this thread in the queue. Threads that arrive later find
-            // this file lock with hasThreadThatBeganToWaitBetween(), and let this thread go first.
-            ++m_slot->waiters;
-            setFileLock(m_file, F_RDLCK, computeLockOffsetOfWaitingThread(m_slotNumber, arrival));
-        }
+        enterQueue(arrival);
         // Sleep until the slot is released, but not longer than MAX_SLEEP.
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
     }
@@ -276,7 +281,7 @@ SlotLock::~SlotLock()
     // Release the slot, and the place of this thread in the queue.
     constexpr off_t WHOLE_FILE = 0;
     setFileLock(m_file, F_UNLCK, 0, WHOLE_FILE);
-    if (m_hasWaited)
+    if (m_isInQueue)
         --m_slot->waiters;
     ++m_slot->releases;  // keeps threads from falling asleep if they have just failed to lock the slot
     if (m_slot->waiters)
@@ -319,18 +324,23 @@ void SlotLock::setCrashRecoveryMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-// The table of half-written adapters has two numbers for each adapter (see SemaphoresNotes.h). This function returns a
-// reference to the first number, which contains the half-written parts and the end of the port name. The table is in
-// the shared file that also contains the slots of the ports: after the slots come the first numbers of all adapters.
-std::atomic<uint32_t>& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
+// Returns a number that the holders' file contains after its slots. These numbers describe adapters on which a firmware
+// download was interrupted ("half-written", see SemaphoresNotes.h).
+static FlashNote& getFlashNote(unsigned position)
 {
     std::lock_guard lock(gFile.mutex);
-    return reinterpret_cast<FlashNote*>(gFile.slots + SlotLock::SLOT_COUNT)[index];
+    FlashNote* notes = reinterpret_cast<FlashNote*>(gFile.slots + SlotLock::SLOT_COUNT);
+    return notes[position];
 }
 
-// Returns a reference to the second number of an adapter: its PCI function. The second numbers of all adapters are
-// stored after the first numbers.
-std::atomic<uint32_t>& getPciFunctionOfHalfWrittenAdapter(unsigned index)
+// Returns the number that contains the half-written parts of an adapter, and the last bytes of its port name.
+FlashNote& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
 {
-    return getPartsAndNameOfHalfWrittenAdapter(SlotLock::PORT_COUNT + index);
+    return getFlashNote(index);
+}
+
+// Returns the number that identifies the PCI function of an adapter. These numbers follow those for parts and names.
+FlashNote& getPciFunctionOfHalfWrittenAdapter(unsigned index)
+{
+    return getFlashNote(SlotLock::PORT_COUNT + index);
 }

@@ -59,6 +59,7 @@ public:
 
 private:
     bool openHoldersFileAndFindSlot();
+    void enterQueue(Clock::time_point arrival);
     State waitAndLockPortSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
     bool hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const;
@@ -67,6 +68,6 @@ private:
     const unsigned m_process = getForkDepth();
     int m_file = -1;
     Slot* m_slot = nullptr;
-    bool m_hasWaited = false;
+    bool m_isInQueue = false;
     State m_state;
 };

@@ -52,14 +52,11 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     sem_t* const existing = isSharedMemoryOwnedByRoot(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
-    // A new semaphore is free, so the flag in its slot must be cleared below. Only the process that has locked the slot
-    // can do this. If another process has locked it, do not wait. The flag then keeps its value.
-    //
-    // Lock the slot here, and not in the function `create` below: that function runs while this process holds
-    // RootLock("shm"). Locking the slot can need the same RootLock, so the process would wait for itself.
+    // Try to lock the slot, to clear its flag after the semaphore is created. This must happen before
+    // createSharedMemoryOwnedByRoot() locks RootLock("shm"), because locking the slot can need the same RootLock.
     const Clock::time_point noWait = Clock::now();
     SlotLock lock(slot, noWait);
-    // createSharedMemoryOwnedByRoot() passes a suffix if the new semaphore first needs a temporary name.
+    // The suffix is not empty if the new semaphore first needs a temporary name (see OwnSharedMemory.h).
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
         constexpr unsigned INITIAL_VALUE = 1;  // the semaphore is free
@@ -67,8 +64,10 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
         return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
     const CreateResult result = createSharedMemoryOwnedByRoot(file, create);
+    // The slot may still contain the flag of an older semaphore that was removed. setSemaphoreTaken() does nothing if
+    // another process has locked the slot.
     if (result == CreateResult::Created)
-        lock.setSemaphoreTaken(false);  // the slot may still contain the flag of an older semaphore that was removed
+        lock.setSemaphoreTaken(false);
     const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
     return isUsable ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
 }
@@ -140,12 +139,13 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
     if (m_lock->state() == SlotLock::State::Busy)
         return ETIMEDOUT;
     if (m_lock->state() == SlotLock::State::Failed)
-        return errno;
-    // The semaphore has a slot in the holders' file, with a flag which says that the semaphore is taken. If this
-    // process could not open the semaphore, it must not change the flag. With this flag, the next process that can open
-    // the semaphore detects that a dead process has taken the semaphore and not released it.
+        return errno;  // set by the constructor of SlotLock
+    // If this process has not opened the semaphore, the lock of the slot is sufficient. The flag in the slot keeps its
+    // value, which can say that a dead process has not released the semaphore.
     if (!m_semaphore)
-        return m_lock->state() == SlotLock::State::Held ? 0 : ENOENT;
+        return m_lock->state() == SlotLock::State::NoFile ? ENOENT : 0;
+    // The flag in the slot says that a process has taken the semaphore. If the flag is already set, that process has
+    // died, and this process takes the semaphore over.
     if (!m_lock->isSemaphoreTaken()) {
         m_lock->setSemaphoreTaken(true);
         if (const int error = waitForSemaphore(m_semaphore.get(), until)) {

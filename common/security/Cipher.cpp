@@ -49,13 +49,14 @@ constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xD2846FB1A93E50C7, 0x1FD8A374C56B0E92, 0x7B419CE206ADF358, 0x21E74A8DFC90356B},
 };
 
-// Returns those bits of the value that the table lists, in the order of the table. The value has `width` bits.
+// Returns those bits of the value that the table lists, in the order of the table. The value has `width` bits. The
+// table counts them from the left: bit 1 is the highest bit.
 template <size_t N>
 constexpr uint64_t permuteBits(uint64_t value, int width, const uint8_t (&table)[N])
 {
     uint64_t result = 0;
     for (uint8_t bit : table)
-        result = result << 1 | (value >> (width - bit) & 1);
+        result = (result << 1) | ((value >> (width - bit)) & 1);
     return result;
 }
 
@@ -108,7 +109,8 @@ TripleKey RM_desTripleKey(const SecretKey& key, int direction)
 // places further left.
 void exchangeBits(uint32_t& upper, uint32_t& lower, int shift, uint32_t mask)
 {
-    const uint32_t difference = (upper >> shift ^ lower) & mask;
+    // XOR with the difference turns the bits of one word into those of the other.
+    const uint32_t difference = ((upper >> shift) ^ lower) & mask;
     lower ^= difference;
     upper ^= difference << shift;
 }

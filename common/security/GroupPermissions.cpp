@@ -159,7 +159,8 @@ private:
 };
 }  // namespace
 
-// Gives the management groups these permissions for some files. AccessChange::add() explains levelsBelow.
+// Gives the management groups these permissions for some files. levelsBelow says how many levels of a directory's
+// content are included, see AccessChange::add().
 //
 // Root runs scripts from directories that members of the groups can write. There a member can give any file the name of
 // such a script. So no file may be both executable and writable for members. Two rules ensure this:
@@ -169,9 +170,10 @@ private:
 static void grantGroupAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
-    // Only ids that are in the settings note get access. Another id could keep its access after its group is deleted.
+    // Only groups whose id was stored by updateGroupIdsInNote() get access. Without this id, nobody could remove the
+    // access after the group is deleted.
     for (const std::string& group : listManagementGroupIds(findUnchangedGroupId))
-        commands.push_back({"-m", "g:" + group + ":" + permissions});
+        commands.push_back({"-m", "g:" + group + ":" + permissions});  // options of setfacl
     const bool skipsPrograms = permissions.find('w') != std::string::npos;
     AccessChange change(std::move(commands), skipsPrograms);
     for (const std::string& path : paths)
@@ -264,8 +266,10 @@ static void grantGroupAccessToLockFiles(const Installation& installation)
                          installation.path(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
     fs::path directory;
     // Create the directory of the lock files, with all directories above it.
-    for (const fs::path& name : fs::path(installation.path(DIREZE_MISC_DIR)))
-        createDirectoryUnlessLinkOfOtherUser(directory /= name, 0755);
+    for (const fs::path& name : fs::path(installation.path(DIREZE_MISC_DIR))) {
+        directory /= name;
+        createDirectoryUnlessLinkOfOtherUser(directory, 0755);
+    }
     grantGroupAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);
@@ -283,9 +287,9 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 
 // Gives the management groups access to all installed files that their members need.
 //
-// Members can rename the links of root in the install directory. If a renamed link took the place of a path to which
-// the function gives the permission "w", members could write the file behind the link. So the function passes
-// O_NOFOLLOW for such paths in the install directory.
+// If a path gets the permission "w" and lies in the install directory, the function does not follow links (O_NOFOLLOW).
+// Members can rename files there, so they could put a link of root in the place of this path, and then write the file
+// behind the link. The other paths with "w" are in directories that members cannot write.
 static bool grantGroupAccessToInstalledFiles(const Installation& installation)
 {
     // Members can change the lists of other hosts, which are files directly in the install directory.
@@ -345,43 +349,47 @@ static bool canReadSettingsNote()
     return readWholeFile(SETTINGS_NOTE_FILE, note);
 }
 
-// Writes the current ids of the management groups to the settings note. If a group has a new id, its old id first loses
-// its access. If a group is not found, for example because a directory service does not reply, it keeps its access.
+// Removes the access of these group ids to the installed files. All other groups keep their access.
+static bool removeAccessOfGroupIds(const Groups& ids, const Installation& installation)
+{
+    Removal removal{.commands = {}, .groups = ids};
+    // The options of setfacl: -x removes the entry of a group, and -n keeps the permission mask of the file.
+    for (const std::string& id : ids)
+        removal.commands.push_back({"-n", "-x", "g:" + id});
+    // removeGroupAccessToInstalledFiles() does not change the directory "misc" with the lock files. So this directory
+    // needs a call of its own.
+    return removeGroupAccess(removal, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
+           removeGroupAccessToInstalledFiles(installation, removal);
+}
+
+// Writes the current ids of the management groups to the settings note, a file that only root can write (see
+// SettingsNote.h). If a group has a new id, its old id first loses its access. If a group is not found, for example
+// because a directory service does not reply, it keeps its access.
 static bool updateGroupIdsInNote(const Installation& installation)
 {
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
         return false;
-    std::map<std::string, std::string> ids;  // for each group, the id that the note will contain
-    std::vector<KeyValue> changes;           // the new lines of the note; their texts are stored in ids
-    Removal formerAccess;                    // removes the access of ids that no longer belong to a management group
+    std::map<std::string, std::string> newIds;  // for each group, the id that the note will contain
+    std::vector<KeyValue> changedLines;         // refer to the texts in newIds
+    Groups oldIds;                              // all ids that the note contains now
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
-        const std::string notedId(findValue(note, group).value_or("")), currentId = findGroupId(group);
-        const std::string newId = currentId.empty() ? notedId : currentId;
-        const auto entry = ids.emplace(group, newId).first;
-        if (newId != notedId)
-            changes.push_back({entry->first, entry->second});
-        if (!notedId.empty())
-            formerAccess.groups.push_back(notedId);
+        const std::string oldId(findValue(note, group).value_or("")), currentId = findGroupId(group);
+        const auto entry = newIds.emplace(group, currentId.empty() ? oldId : currentId).first;
+        if (entry->second != oldId)
+            changedLines.push_back({entry->first, entry->second});
+        if (!oldId.empty())
+            oldIds.push_back(oldId);
     }
-    // Until here, formerAccess.groups contains all ids of the note. Remove the ids that still belong to a group, so
-    // that these groups keep their access.
-    std::erase_if(formerAccess.groups, [&](const std::string& id) {
-        return std::ranges::any_of(ids, [&](const auto& current) { return current.second == id; });
-    });
-    // The options of setfacl: -x removes the entry of a group, and -n keeps the permission mask of the file.
-    for (const std::string& id : formerAccess.groups)
-        formerAccess.commands.push_back({"-n", "-x", "g:" + id});
-    // removeGroupAccessToInstalledFiles() does not change the directory "misc" with the lock files. So this directory
-    // needs a call of its own.
-    const auto removeFormerAccess = [&] {
-        return removeGroupAccess(formerAccess, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
-               removeGroupAccessToInstalledFiles(installation, formerAccess);
+    const auto isStillUsed = [&](const std::string& id) {
+        return std::ranges::any_of(newIds, [&](const auto& entry) { return entry.second == id; });
     };
-    if (!formerAccess.groups.empty() && !removeFormerAccess())
+    Groups unusedIds;
+    std::ranges::remove_copy_if(oldIds, std::back_inserter(unusedIds), isStillUsed);
+    if (!unusedIds.empty() && !removeAccessOfGroupIds(unusedIds, installation))
         return false;
-    return changes.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changes) == RM_STATUS_OK;
+    return changedLines.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changedLines) == RM_STATUS_OK;
 }
 
 RM_STATUS AddGroupPrivileges_Linux(void)
@@ -391,12 +399,12 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // When members of the groups can write the settings files, root must read some settings from the settings note
-    // instead (see SettingsNote.h). So the groups get access only if the note exists, or can be written now.
-    const bool hasSettingsNote = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
-    if (!hasSettingsNote)
+    // Members of the groups will be able to change the settings files. So root first copies some settings to a file
+    // that only root can write, the settings note (see SettingsNote.h). Without this copy, the groups get no access.
+    const bool isNoteReady = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
+    if (!isNoteReady)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const Installation installation(hasSettingsNote);
+    const Installation installation(/* hasSettingsNote */ true);
     return updateGroupIdsInNote(installation) && grantGroupAccessToInstalledFiles(installation)
                ? RM_STATUS_OK
                : RM_STATUS_ERROR_WRITING_FILE;
@@ -409,16 +417,19 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
+    // The settings note is a copy of some settings that only root can write (see SettingsNote.h). It exists as long as
+    // the groups have access.
     const bool hasSettingsNote = canReadSettingsNote();
-    const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the settings note exists, but cannot be read
+    const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the note exists, but cannot be read
     if (isUnreadable)
         return RM_STATUS_ERROR_WRITING_FILE;
-    Removal all;
-    all.commands.push_back({"-b"});  // this option of setfacl removes all entries of an access list
-    all.groups = listManagementGroupIds(findGroupId);
+    Removal removal;
+    removal.commands.push_back({"-b"});  // this option of setfacl removes all entries of an access list
+    removal.groups = listManagementGroupIds(findGroupId);
     // A group may have got another id since it was given access. Its old id must lose the access, too.
-    std::ranges::copy(listManagementGroupIds(readGroupIdFromNote), std::back_inserter(all.groups));
-    if (!removeGroupAccessToInstalledFiles(Installation(hasSettingsNote), all))
+    std::ranges::copy(listManagementGroupIds(readGroupIdFromNote), std::back_inserter(removal.groups));
+    const Installation installation(hasSettingsNote);  // reads its paths from the note if the note exists
+    if (!removeGroupAccessToInstalledFiles(installation, removal))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)
         return RM_STATUS_OK;

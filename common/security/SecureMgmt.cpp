@@ -181,6 +181,7 @@ std::string findGroupId(const char* name)
 static uint32_t findManagementGroup(const char* groupName)
 {
     char name[GROUP_NAME_SIZE];
+    // Despite its name, getNextGroupName() copies the name of the group `level` itself. It returns 0 if this succeeds.
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level) {
         trace(TRACE_SECURITY, "group name = (%s)\n", groupName);
         trace(TRACE_SECURITY, "VTM group name = (%s)\n", name);
@@ -190,9 +191,9 @@ static uint32_t findManagementGroup(const char* groupName)
     return 0;
 }
 
-// Returns the management group of a user, or 0. The function searches the list of all groups of the user, and returns
-// the first management group in it. If the user has more than `count` groups, the function returns 0, and sets `count`
-// to their number. The caller can then try again.
+// Returns the management group of a user, or 0 if none is found. This is the first management group in the list of the
+// user's groups. The function reads this list only if it has at most `count` entries. Otherwise it returns 0, and sets
+// `count` to the necessary number, so that the caller can try again.
 static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
@@ -221,8 +222,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Returns the management group of a user, or 0. Despite its name, this function does not return the users of a group:
-// it looks for the user in the member list of each management group.
+// Returns the management group of a user, or 0 if none is found. The function looks for the user in the member list of
+// each management group. The log messages must keep their texts, such as "size=" before a name.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
@@ -253,6 +254,8 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
     constexpr int SHORT_LIST = 64;
 
+    // Despite their names, getUsersGroups() and getGroupsUsers() both return the management group of the user.
+    //
     // First search the list of the user's groups for a management group.
     int count = SHORT_LIST;  // getUsersGroups() changes it to the number of groups if the user has more
     uint32_t found = getUsersGroups(user, count);

@@ -49,14 +49,13 @@ std::string findGroupId(const char* name);  // as decimal text; empty if the gro
 // Copies the user and the password that SM_AuthenticateUser() stored last. The texts are empty if there was no login.
 void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
-// There are two kinds of requests that need a login. Agents process some of them with the GS4 header, and convert the
-// header of the others to the GS3 form first (see CtHeader.h).
+// Selects the requests that isActiveGsCommand() looks for. An active command is a request that changes something, and
+// so needs a login. It is sent with a GS4 header, which contains the login (see CtHeader.h).
 enum ActiveCommands {
-    ACTIVE_IN_SECURED_FORM = 1,  // only the requests that are processed with the GS4 header
-    ACTIVE_ALL = 2,              // both kinds
+    ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands whose GS4 header agents keep while they process the request
+    ACTIVE_ALL = 2,              // also those whose header agents first replace by a GS3 header, which has no login
 };
-// Returns whether a request with this number needs a login, and is of the kind that `mode` selects (see
-// ActiveCommands).
+// Returns whether a request with this number is one of the active commands that `mode` selects.
 bool isActiveGsCommand(uint16_t command, int mode);
 
 // Adds a login to a request that will be sent. The login consists of the user and the password that

@@ -21,12 +21,12 @@ struct CommandRange {
 
 // The numbers of requests that need a login, and that the receiver processes with the GS4 header. They are written as
 // in rmapi/remote/requests, so that you can search for them.
-static constexpr CommandRange securedFormCommands[] = {
+static constexpr CommandRange commandsWithGs4Header[] = {
     {0x12D, 0x12D}, {0x31A, 0x31A}, {0x451, 0x451}, {0x456, 0x458}, {0x602, 0x602}, {0x604, 0x604}, {0x704, 0x705},
 };
 
 // The numbers of requests that need a login, and whose header the receiver first converts to the GS3 form.
-static constexpr CommandRange plainFormCommands[] = {
+static constexpr CommandRange commandsConvertedToGs3[] = {
     {0x111, 0x114}, {0x117, 0x11C}, {0x11E, 0x11E}, {0x122, 0x123}, {0x125, 0x126}, {0x12C, 0x12C}, {0x12E, 0x12E},
     {0x133, 0x133}, {0x136, 0x136}, {0x138, 0x138}, {0x149, 0x149}, {0x151, 0x151}, {0x163, 0x167}, {0x172, 0x174},
     {0x177, 0x177}, {0x187, 0x187}, {0x18A, 0x18B}, {0x1E2, 0x1E2}, {0x1E6, 0x1E6}, {0x1EA, 0x1EA}, {0x1F1, 0x1F3},
@@ -39,13 +39,13 @@ static constexpr CommandRange plainFormCommands[] = {
 // Returns whether a request needs a login, because it changes something ("active"). `command` is the number that
 // identifies the request. "Gs" stands for the Generic Services of Fibre Channel, which define the format of requests.
 //
-// With the mode ACTIVE_ALL, the function finds all these requests. With ACTIVE_IN_SECURED_FORM, it finds only those
+// With the mode ACTIVE_ALL, the function finds all these requests. With ACTIVE_WITH_GS4_HEADER, it finds only those
 // that agents process with the GS4 header.
 bool isActiveGsCommand(uint16_t command, int mode)
 {
     auto containsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
-    return std::ranges::any_of(securedFormCommands, containsCommand) ||
-           (mode != ACTIVE_IN_SECURED_FORM && std::ranges::any_of(plainFormCommands, containsCommand));
+    return std::ranges::any_of(commandsWithGs4Header, containsCommand) ||
+           (mode != ACTIVE_WITH_GS4_HEADER && std::ranges::any_of(commandsConvertedToGs3, containsCommand));
 }
 
 // Reverses the bytes in each 32-bit word of the digest, the user and the password. When the header is sent, the bytes
@@ -232,7 +232,8 @@ static RM_STATUS checkAdministratorLogin(const CtGs4Header& header)
     return RM_STATUS_OK;
 }
 
-// Checks whether a request that this host has received may be processed.
+// Checks whether a request that this host has received may be processed. A request with a login has a GS4 header, and a
+// request without a login has a GS3 header (see CtHeader.h).
 RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
 {
     if (!getSecureEnabled())
@@ -273,7 +274,7 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
 
     // Agents process some requests with the GS4 header, which then contains the decrypted login. All other requests are
     // converted to the form without a login.
-    if (isActiveGsCommand(command, ACTIVE_IN_SECURED_FORM))
+    if (isActiveGsCommand(command, ACTIVE_WITH_GS4_HEADER))
         memcpy(request, &header, sizeof header);
     else
         convertGs4ToGs3(request, size);

@@ -58,8 +58,8 @@ static int writeNumbersUpTo200(const std::string& file, const char* key)
 
 TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
 {
-    // A settings file belongs to neither root nor the member, and its access list allows the member to write it. He
-    // cannot write its directory.
+    // A settings file belongs to neither root nor the user MEMBER, who has the id 1234. The access list of the file
+    // allows MEMBER to write it, but he cannot write its directory.
     constexpr uid_t OWNER = 1;
     constexpr gid_t GROUP = 2;
     const std::string file = FOLDER + "settings", longLine = "Long:" + std::string(200, 'x') + "\n";
@@ -69,8 +69,8 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     const std::string accessBefore = readAccess(file);
     EXPECT_NE(accessBefore.find("user:1234:rw-"), std::string::npos) << accessBefore;
 
-    // Root and the member change the file at the same time: root replaces it, and the member writes into it. No change
-    // may be lost.
+    // Root and MEMBER change the file at the same time: root replaces it, and MEMBER writes into it. No change may
+    // be lost.
     const pid_t root = fork();
     if (root == 0)
         _exit(writeNumbersUpTo200(file, "Root"));
@@ -81,7 +81,7 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     EXPECT_EQ(readFileContent(file), longLine + "Root:200\nMember:200\n");
     EXPECT_EQ(readAccess(file), accessBefore);
 
-    // The member makes the file shorter. Nothing of the old text may remain at its end.
+    // MEMBER makes the file shorter. Nothing of the old text may remain at its end.
     EXPECT_EQ(runAsUser(MEMBER, [&] { return replaceKeyValue(file.c_str(), "Long", ""); }), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(file), "Long:\nRoot:200\nMember:200\n");
 

@@ -33,8 +33,8 @@ TEST(HostAddress, RecognizesIpAddresses)
         {"1:2:3:4:5:6:7:8:9", NONE, true},
         {"12345::1", NONE, true},
 
-        // A name is possibly a mistyped address if enough of its parts look like numbers. The part "n1" also looks like
-        // a number whose first digit was mistyped.
+        // A name is possibly a mistyped address if two of at least four parts look like numbers, or all of three parts.
+        // The part "n1" also looks like a number whose first digit was mistyped.
         {"host.example", NONE, false},
         {"alpha.beta.gamma", NONE, false},
         {"10.20.host", NONE, false},

@@ -151,8 +151,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_TRUE(runAsMember([] { return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE; }))
         << "for the member himself, the new value must be in effect";
 
-    // The member also adds the line "LOG_P:". A line is also used for longer keys that begin with its key, so this line
-    // can set LOG_PATH. It must have no effect either.
+    // The member also adds a line with the key "LOG_P". In a settings file, such a line also sets all longer keys that
+    // begin with its key, so it could set LOG_PATH. This must have no effect on root either.
     EXPECT_TRUE(runAsMember(
         [] { return bool(std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n"); }));
 
@@ -168,8 +168,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
     EXPECT_EQ(readProtectedSettings(), before) << "an existing note must not be written again";
 
-    // Root removes the access of the groups. This restores the settings of the note, and removes the note. The function
-    // must find the installed files with the paths in the note, because gInstallDir can be outdated, as it is here.
+    // Root removes the access of the groups. This restores the settings of the note, and removes the note. The variable
+    // gInstallDir contains an old path now. So the function must find the installed files with the path in the note.
     const Descriptor openedEarlier(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
@@ -199,15 +199,16 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
         SCOPED_TRACE(key);
         const std::string old = readValue(file, key);
         const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
-        const auto write = old == MISSING ? setKeyValue : replaceKeyValue;  // both functions must also change the note
+        // setKeyValue() can only set a missing setting. Both functions must also change the note.
+        const auto write = old == MISSING ? setKeyValue : replaceKeyValue;
         EXPECT_EQ(write(file, key, changed.c_str()), RM_STATUS_OK);
         EXPECT_EQ(readValue(file, key), changed);
         EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE));
         EXPECT_EQ(readValue(file, key), changed);
         valuesOfRoot.push_back(changed);
     }
-    // OPT_DIR_ROW and the last row are the same setting, OptDir, under two paths of its file. So the loop has changed
-    // this setting twice, and both rows now have the second value.
+    // The setting OptDir stands in two rows: in OPT_DIR_ROW and in the last row. So the loop has changed it twice, and
+    // both rows now have the second value.
     valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
@@ -240,9 +241,9 @@ void removeSecureModeFromNote()
 
 TEST_F(SettingsNote, SecureModeIsReadFromTheSettingsFileIfAnOldNoteLacksIt)
 {
-    // The settings note is a copy of some settings that only root can write. If an older version has written it, it
-    // does not contain the mode of secure management. Then root reads the mode from the settings file, which members of
-    // the management groups can change.
+    // AddGroupPrivileges() allows members of the management groups to write the settings files. Before that, it copies
+    // some settings to the settings note, which only root can write. If an older version has written the note, the mode
+    // of secure management is missing there. Root then reads the mode from the settings file.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     for (const std::string value : {"enabled", "", "enabled"}) {
@@ -250,6 +251,8 @@ TEST_F(SettingsNote, SecureModeIsReadFromTheSettingsFileIfAnOldNoteLacksIt)
         EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "SecureManagement", value));
         EXPECT_EQ(readSecureMode(), value == "enabled" ? ON : OFF);
     }
+
+    // The mode must keep the last value that the member has set.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readSecureMode(), ON) << "RemoveGroupPrivileges() must restore only the settings that are in the note";
 
@@ -318,8 +321,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         std::string command;  // run by a member
     } rows[] = {
         {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
-        // A line is also used for longer keys that begin with its key. So a line without a key, ":", is used for all
-        // keys. When root changes a setting, it would replace each of these lines by one of more than 100 characters.
+        // The member writes half a million lines ":". Such a line without a key sets all settings. So when root changes
+        // a setting, it would replace each of these lines by a line of more than 100 characters.
         {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
     };
     for (const auto& [title, command] : rows) {
@@ -342,15 +345,15 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 
 TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
 {
-    // The log file of root is in the install directory. Its path contains a link that belongs to root.
+    // The path of the log file contains a link of root, which leads to the directory "logs" in the install directory.
     const std::string formerLog = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), RM_STATUS_OK);
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // In the install directory, a member of the management groups creates a link to the directory PRIVATE. He also
-    // replaces a lock file by a link. Root must not open a file through these links. After the test, the fixture also
-    // checks that PRIVATE is unchanged.
+    // "logs" does not exist yet. A member of the management groups creates a link with this name, which leads to the
+    // directory PRIVATE. He also replaces a lock file by a link. Root must not open a file through these links. After
+    // the test, the fixture also checks that PRIVATE is unchanged.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");

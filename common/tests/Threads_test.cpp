@@ -293,7 +293,8 @@ TEST(ThreadPool, TerminateImmediateDoesNotWaitForWorkers)
     EXPECT_EQ(work.runningWorkers, 3);
     EXPECT_TRUE(pool.AllThreadsIdle()) << "the pool must be empty";
 
-    // The pool can start new workers at once.
+    // The pool can start new workers at once. They only wait for work, because EnableThreads() is not called, but they
+    // also count as running.
     Work next;
     pool.AdjustThreadCount(2, Work::run, &next);
 

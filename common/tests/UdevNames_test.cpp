@@ -19,9 +19,9 @@ static const std::string INSTALL = "/opt/dovove/vorevuzad/";
 static const std::string REPOSITORY = INSTALL + "repository/";
 
 // The script that prints the names of all disks, in lines such as "sdb:disk/by-id/b"
-static const std::string ALL_NAMES = INSTALL + "get_udev_name.pl";
+static const std::string ALL_NAMES_SCRIPT = INSTALL + "get_udev_name.pl";
 // The script that prints the name of one disk
-static const std::string ONE_NAME = INSTALL + "get_udev_name";
+static const std::string ONE_NAME_SCRIPT = INSTALL + "get_udev_name";
 
 class UdevNames : public testing::Test {
 protected:
@@ -37,7 +37,7 @@ protected:
         ASSERT_TRUE(replaceFile(path.c_str(), "#!/bin/sh\n" + commands, 0755));
     }
     // Returns "device=name", or an empty text if the name is not found. The first call in a process runs the script
-    // ALL_NAMES to read the names.
+    // ALL_NAMES_SCRIPT to read the names.
     static std::string find(const char* device)
     {
         char text[256], name[256] = "";
@@ -78,16 +78,16 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
         // The parent finds no names. After that, the script prints a name, and all children must find it. find()
         // returns a text "device=name".
         constexpr int CHILDREN = 32;
-        installScript(ALL_NAMES, "true\n");
+        installScript(ALL_NAMES_SCRIPT, "true\n");
         EXPECT_EQ(find("sdv"), "");
-        installScript(ALL_NAMES, "echo sdv:v\n");
+        installScript(ALL_NAMES_SCRIPT, "echo sdv:v\n");
         EXPECT_EQ(countChildrenThatFind("sdv", "sdv=v", CHILDREN), CHILDREN);
 
         // The parent reads a list with an empty line, which is an error. So a child must read the list again, and must
         // not use the names that its parent has read.
-        installScript(ALL_NAMES, "echo sdu:old; echo; echo sdt:t\n");
+        installScript(ALL_NAMES_SCRIPT, "echo sdu:old; echo; echo sdt:t\n");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);
-        installScript(ALL_NAMES, "echo sdu:new\n");
+        installScript(ALL_NAMES_SCRIPT, "echo sdu:new\n");
         ChildProcess child([] {
             EXPECT_EQ(find("sdu"), "sdu=new");
             EXPECT_EQ(find("sdt"), "");
@@ -102,10 +102,9 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
     // Most lines consist only of a text "device:name". The first two lines have other characters before this text. The
-    // script defines this format, and is not a part of this project: in a line that begins with '0', the number of
-    // blanks says which word is the text.
+    // script defines this format, and is not a part of this project.
     const std::string lines =
-        "0  sdb:disk/by-id/b\n"  // the first word is "0", and the second word is the text
+        "0  sdb:disk/by-id/b\n"  // a '0' and two blanks: the text is the second word
         "3sdc:disk/by-id/c\n"    // after a '3', the text follows directly
         "sdd:disk/by-id/d\n"
         "sdd:second\n"  // a second name for the same device
@@ -113,7 +112,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         "\n" +
         std::string(300, 'x') + ":y\n" +  // This line is too long. It must not prevent the use of the last line.
         "sdf:disk/by-id/f\n";
-    installScript(ALL_NAMES, "cat <<'END'\n" + lines + "END\n");
+    installScript(ALL_NAMES_SCRIPT, "cat <<'END'\n" + lines + "END\n");
 
     // The library also stores the output in a file. Another user may have created a link with the name of this file.
     // The library must not follow this link.
@@ -138,39 +137,41 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         RM_STATUS status;
     } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // one blank: the first word is read, which is "0"
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // a '0' and one blank: the text is the first word, "0", without a colon
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
-        installScript(ALL_NAMES, std::string("cat <<'END'\n") + row.output + "END\n");
+        installScript(ALL_NAMES_SCRIPT, std::string("cat <<'END'\n") + row.output + "END\n");
         EXPECT_EQ(establish_udev_hash_table(), row.status) << row.output;
     }
+
+    // Each reading only adds devices to the table. So the device of the first row is still there.
     EXPECT_EQ(find("sdh"), "sdh=h");
     EXPECT_EQ(find("sdj"), "");
     EXPECT_EQ(find("sdk"), "sdk=k");
 
-    unlink(ALL_NAMES.c_str());
+    unlink(ALL_NAMES_SCRIPT.c_str());
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }
 
 TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 {
-    // The parent reads the name "w". The parent keeps this name until the end of the test: when a process reads the
-    // names again, it only adds new devices.
-    installScript(ALL_NAMES, "echo sdw:w\n");
+    // The parent reads the name "w" for the device "sdw". It keeps this name until the end of the test, even if it
+    // reads the names again: a process never changes a name that it has read itself.
+    installScript(ALL_NAMES_SCRIPT, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
 
     // The new script creates the directory /tmp/held, and waits until the test removes this directory. If the directory
     // already exists, the script does not wait. A thread of the parent now reads the names again, and so has to wait.
-    installScript(ALL_NAMES, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
+    installScript(ALL_NAMES_SCRIPT, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
     auto statusOfParent = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
 
-    // While this thread waits, a child finds the old name, which comes from its parent. The child can also run the
-    // script itself, because the directory exists now. The names that a child reads replace those of its parent, so the
-    // child then finds the new name.
+    // While this thread waits, a child finds the old name, which its parent has read. The child can also run the script
+    // itself, because the directory exists now. The child may replace a name that its parent has read, so it then finds
+    // the new name.
     runChecksInChild([] {
         EXPECT_EQ(find("sdw"), "sdw=w");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
@@ -186,7 +187,7 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 
     // Now the script prints invalid output. A child that reads it keeps the names of its parent, where "sdw" still has
     // the name "w".
-    installScript(ALL_NAMES, "echo not allowed\n");
+    installScript(ALL_NAMES_SCRIPT, "echo not allowed\n");
     runChecksInChild([] {
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);
         EXPECT_EQ(find("sdw"), "sdw=w");
@@ -197,31 +198,31 @@ TEST_F(UdevNames, ReadsTheNameOfOneDevice)
 {
     // The name is the first line of the output. The output is also stored in the repository. The script must get the
     // whole name "sdb;id" as its argument, although a semicolon would end the command in a shell.
-    installScript(ONE_NAME, "echo \"name of <$*>\"; echo more\n");
+    installScript(ONE_NAME_SCRIPT, "echo \"name of <$*>\"; echo more\n");
     char name[256] = "";
     EXPECT_EQ(get_udev_name("sdb;id", name), RM_STATUS_OK);
     EXPECT_STREQ(name, "name of <sdb;id>\n");
     EXPECT_TRUE(std::filesystem::exists(REPOSITORY + "udev_sdb;id.dev"));
 
     // A name of 300 characters is cut to the size of the buffer.
-    installScript(ONE_NAME, "printf %0300d 1\n");
+    installScript(ONE_NAME_SCRIPT, "printf %0300d 1\n");
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_OK);
     EXPECT_EQ(name, std::string(255, '0'));
 
     // The script must not run for invalid device names: they are empty, have more than 15 characters, or contain a
     // slash. It must not run either if another user can change it.
-    installScript(ONE_NAME, "touch /tmp/ran\n");
+    installScript(ONE_NAME_SCRIPT, "touch /tmp/ran\n");
     for (const char* device : {"", "sixteencharacter", "../sdb"})
         EXPECT_EQ(get_udev_name(device, name), RM_STATUS_ERROR) << device;
-    chmod(ONE_NAME.c_str(), 0775);
+    chmod(ONE_NAME_SCRIPT.c_str(), 0775);
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_FALSE(std::filesystem::exists("/tmp/ran"));
 
     // The script runs but prints nothing.
-    chmod(ONE_NAME.c_str(), 0755);
+    chmod(ONE_NAME_SCRIPT.c_str(), 0755);
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_READING_FILE);
     EXPECT_TRUE(std::filesystem::exists("/tmp/ran"));
 
-    unlink(ONE_NAME.c_str());
+    unlink(ONE_NAME_SCRIPT.c_str());
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }

@@ -30,10 +30,11 @@ std::optional<Client::Push> Client::receivePush()
     if (isConnectionClosed)
         return std::nullopt;
     Push push{*reason, std::vector<PushedPort>(*count)};
+    const auto readPiece = [this](PushPiece, void* data, size_t size) {
+        return readn(m_socket.get(), data, size) == int(size);
+    };
     for (PushedPort& port : push.ports) {
-        if (!readOrWritePort(port, [this](PushPiece, void* data, size_t size) {
-                return readn(m_socket.get(), data, size) == int(size);
-            }))
+        if (!transferPort(port, readPiece))
             return std::nullopt;
     }
     return push;

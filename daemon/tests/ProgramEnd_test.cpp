@@ -39,7 +39,7 @@ protected:
         sim::resetCallCounts();
         // This fault lets the call succeed, but only after the delay.
         sim::injectFault(
-            {.board = BOARD, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
+            {.board = BOARD, .call = CALL, .delayMs = uint32_t(callDuration.count()), .callTakesEffect = true});
         constexpr int ATTEMPTS = 500;
         const auto start = Clock::now();
         for (int attempt = 0; attempt < ATTEMPTS && !sim::callCount(BOARD, CALL); ++attempt) {

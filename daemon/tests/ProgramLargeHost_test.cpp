@@ -20,7 +20,8 @@ TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
     ASSERT_TRUE(list);
     ASSERT_EQ(list->ports.size(), PORTS_IN_SCENARIO);
 
-    // Three clients receive two pushes each, but one of them does not read.
+    // Three clients receive two pushes each, but one of them does not read. With 64 ports, a push does not fit into the
+    // buffer of a socket. So the daemon can only send the beginning of the first push to this client.
     RegisteredClient notReading, first, second;
     for (int round = 0; round < 2; ++round) {
         // The test requests an update of a port, because the daemon sends a push after each update. Discovery can

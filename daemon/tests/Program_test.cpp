@@ -118,7 +118,7 @@ TEST_F(Program, StartsRequestedCycleOnSignalDuringAnotherCycle)
 
     // Delay each call to the driver library, so that a cycle takes seconds.
     constexpr int WITHOUT_LIMIT = 0, ANY_BOARD = -1;
-    sim::injectFault({.times = WITHOUT_LIMIT, .delayMs = 20, .takesEffect = true});
+    sim::injectFault({.times = WITHOUT_LIMIT, .delayMs = 20, .callTakesEffect = true});
 
     // Wait until a cycle has ended, and the next one has begun.
     client.receivePush();

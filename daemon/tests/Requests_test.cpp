@@ -372,12 +372,13 @@ TEST_F(Requests, SendsEmptyCimListAndStartsCyclesAndDirectedDiscovery)
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
-    // If the port is unknown, discovery does not call its callback. So the daemon must send the push by itself.
+    // If the port is unknown, discovery does not call its callback. So the daemon must send a push by itself, with the
+    // reasons that discovery reports at the end of a directed update.
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, UNKNOWN_PORT, TARGETS).waitUntilClosed());
     EXPECT_EQ(fakediscovery::waitForDaemonCall(), "DirectedDiscoveryUpdate ac 2");
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    // After a request with an unknown code, the daemon closes the connection. DaemonRequest has none of these codes.
+    // After a request with an unknown code, the daemon closes the connection.
     for (const int32_t unknownRequest : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknownRequest).waitUntilClosed()) << unknownRequest;
 }

@@ -37,7 +37,7 @@ RM_NodeInfoEntry createTarget(char letter)
 std::string bytesOf(PushedPort port)
 {
     std::string bytes;
-    EXPECT_TRUE(readOrWritePort(port, [&](PushPiece, const void* data, size_t size) {
+    EXPECT_TRUE(transferPort(port, [&](PushPiece, const void* data, size_t size) {
         bytes.append(static_cast<const char*>(data), size);
         return true;
     }));
@@ -101,7 +101,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
         position += size;
         return true;
     };
-    ASSERT_TRUE(readOrWritePort(received, readPiece));
+    ASSERT_TRUE(transferPort(received, readPiece));
     EXPECT_EQ(position, bytes.size());
     EXPECT_EQ(bytesOf(received), bytes);
 }
@@ -111,7 +111,7 @@ TEST_F(SocketProtocol, ReadnAndWritenTransferAllBytesOrReportFailure)
     // readn() combines the bytes of several writes.
     char buffer[8];
     ASSERT_EQ(write(m_remoteEnd.get(), "abc", 3), 3);
-    std::thread([&] { EXPECT_EQ(writen(m_remoteEnd.get(), "defgh", 5), 5); }).join();
+    EXPECT_EQ(writen(m_remoteEnd.get(), "defgh", 5), 5);
     EXPECT_EQ(readn(m_localEnd.get(), buffer, sizeof buffer), 8);
     EXPECT_EQ(std::string(buffer, sizeof buffer), "abcdefgh");
 

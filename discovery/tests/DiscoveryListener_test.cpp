@@ -19,9 +19,11 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
 
 TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
 {
-    // Each row contains a notification, and the reason that a callback must receive for each mask. Normally, a callback
-    // receives only notifications that its mask contains. The exception is an intermediate update, which reaches each
-    // callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
+    // Each row contains a notification, and the reason that a callback must receive for each mask:
+    // - The end of a requested cycle needs FORCED in the mask, even if the cycle has found a change.
+    // - CHANGED in the mask selects only the changes that other cycles find.
+    // - An intermediate update reaches each callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
+    // - EVERY selects all notifications.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL = EVERY | FORCED | CHANGED | DIRECTED;

@@ -53,7 +53,8 @@ TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
          .isChanged = true,
          .hasExpectedState =
              [](auto& port) { return port.GetLinkStatus() == HBA_PORTSTATE_LINKDOWN && hasOnlyTarget(port, 2); }},
-        // An overheated adapter has stopped. So its older data are better than the newer ones.
+        // When an adapter overheats, it stops. The merge that notices this must keep the older data. Later merges, as
+        // in the next row, must take the newer data.
         {.situation = "the adapter has overheated, and must keep its other data",
          .changeNewer =
              [](auto& port) {

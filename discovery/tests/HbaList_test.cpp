@@ -287,7 +287,7 @@ TEST(HbaList, CopiesEitherAllVirtualFunctionsOrNone)
     EXPECT_EQ(addresses->count, 3u);
     EXPECT_EQ(addresses->addresses[0], HBA_NAME{});
 
-    // Now the count is 3, so all functions fit.
+    // Now the count is 3, so all functions fit. They are sorted by their addresses.
     EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), COPIED);
     EXPECT_EQ(addresses->addresses[2], wwn(3));
 }
@@ -376,7 +376,8 @@ TEST(HbaList, ListOfStoragePortsRecordsChanges)
     EXPECT_TRUE(ports.AddEntry(CDiscoWWPNEntry(wwn(1))));
     EXPECT_TRUE(readAndClearChangedFlag());
 
-    // Neither adding a port again nor removing an unknown port changes the list.
+    // A new cycle begins. AddEntry() ignores a port that the list already contains: it neither changes the list nor
+    // marks the port as found. Removing an unknown port does not change the list either.
     ports.ResetCycleDiscoveredPorts();
     EXPECT_FALSE(ports.AddEntry(CDiscoWWPNEntry(wwn(1))));
     EXPECT_FALSE(ports.RemoveEntry(wwn(2)));

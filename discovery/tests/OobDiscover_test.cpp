@@ -87,7 +87,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
     // `first` and `second` are the agents of two remote hosts. Discovery adds their ports to the list of `owner`. The
     // first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first cycle
-    // has not been reported yet.
+    // has not been reported yet. ClearListChanged() returns whether there is an unreported change.
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);
@@ -115,8 +115,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     second.restart();
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
-    // runCycle() has requested all cycles so far. The owner itself reports the end of requested cycles, so discovery
-    // must not have called its callback.
+    // All cycles so far were requested ("forced"). The owner itself reports the end of such cycles, so discovery must
+    // not have called its callback.
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
     // Both hosts are removed from the host list. The next scheduled cycle removes their ports, and reports this with a
@@ -152,13 +152,11 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // Startup() begins the first cycle at once:
-    // - after 3 seconds, the cycle adds the ports that it has found to the list. This is 2 seconds before the first
-    //   report, which is due after 5 seconds.
-    // - after 7 seconds, the second host replies.
+    // A running cycle reports its results every 5 seconds. Each time, it adds the ports that it has found to the list 2
+    // seconds before the report, so for the first time after 3 seconds. The second host replies only after 7 seconds.
     // So for some seconds, the list must contain only the ports of the first host.
     second.delayReplies(opcodes::PORT_LIST, 7000);
-    owner.intermediateInterval = 5;
+    owner.intermediateInterval = 5;  // in seconds
     discoverer->Startup(ON_REQUEST);
     while (countPorts() != PORTS_OF_FIRST_HOST || !discoverer->DiscoveryListChanged()) {
         ASSERT_NE(countPorts(), PORTS_OF_BOTH_HOSTS) << "the ports of the first host were not listed separately";
@@ -173,15 +171,17 @@ TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 
 TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
 {
-    // The first cycle finds the ports of both hosts. When the next callback comes, the test counts the listed ports.
+    // The first cycle finds the ports of both hosts. It was requested, and such cycles do not call the callback. During
+    // the first callback, the test counts the listed ports.
     runCycle(*discoverer);
     discoverer->ClearListChanged();
     std::promise<PortCounts> portsInFirstCallback;
     owner.onCallback = [&] {
-        if (owner.callbacks == 0)  // `callbacks` is increased after this function
+        const bool isFirstCallback = owner.callbacks == 0;  // the owner counts each callback at its end
+        if (isFirstCallback)
             portsInFirstCallback.set_value(countPorts());
     };
-    owner.intermediateInterval = 5;
+    owner.intermediateInterval = 5;  // seconds after which a running cycle reports changes
 
     // A link of the first host is unplugged. The second host lists its port, but does not return the attributes of the
     // port. The change of the first host must be reported while the cycle waits for the second one.

@@ -21,6 +21,7 @@ BatchEventQueue& getBatchEventQueue()
 
 }  // namespace
 
+// Adds an event to the queue. If there is not enough memory, the event is lost.
 void queueBatchEvent(const BatchEventEntry& event)
 try {
     jniTrace(" JNI: queueBatchEvent() \n");

@@ -46,7 +46,7 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
-    // The natives do not call this method. A front end without it is not supported, so the native ends.
+    // Each front end that the natives support has the method getMacByte(). The natives do not call it.
     java.throwIfFrontEndLacksMethod<jbyte(jint)>("Mac", "getMacByte");
     return openCnaSettings(java.readHostAndWwpn(host, port));
 }

@@ -173,7 +173,8 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the channels that the user has changed. getChangeableChannelValues() explains the last two arguments.
+// Writes the channels that the user has changed. The protocol can only be changed if `canChangeProtocol` is positive.
+// If `locksProtocolAndLink` is set, neither the protocol nor the state of the link can be changed.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jint canChangeProtocol, jboolean locksProtocolAndLink)
 {

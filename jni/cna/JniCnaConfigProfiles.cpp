@@ -30,11 +30,8 @@ struct ConfigTypes {
 // ---- Creating Java objects from records
 
 // Returns the list of limits that Java receives. A limit says how many functions can use a protocol. Only demo adapters
-// have limits.
-//
-// Limit i is not simply the value of protocolLimits[i]. The `key` of this entry says which entry contains the value:
-// key 1 means the first entry. In demo adapters, the key of protocolLimits[i] is always i + 1, so each entry contains
-// its own value. If a key is invalid, the limit is 0.
+// have limits. The `key` of an entry is the number of its protocol, and protocol 1 has the first entry. If a key is
+// invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};

@@ -81,8 +81,8 @@ constexpr AdapterDescription ADAPTERS[] = {
 RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t adapterIndex)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
-    // The first number is the present number of functions, and the second is the largest possible number. A demo
-    // adapter begins with the largest possible number.
+    // In spite of its name, PROFILE_MAX_FUNCTIONS selects the present number of functions. PROFILE_IPL_MAX_FUNCTIONS
+    // selects the largest possible number. A demo adapter begins with the largest number.
     storeNumberInProfileFlags(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
     storeNumberInProfileFlags(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
     // `active` has a text for each port, with a letter for the protocol of each function. If the adapter has fewer

@@ -39,7 +39,8 @@ void freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_F
     free(list);
 }
 
-// The records for the management API. They contain zeros at first. The connect list has a capacity of one entry.
+// Pointers to the records for the management API. The records contain zeros at first. The connect list has a capacity
+// of one entry.
 struct FipRecords {
     FipRecords()
     {
@@ -114,7 +115,7 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;
+        const FipRecords records;  // these are pointers, so the records can be filled
         const auto& [params, entry, list] = records;
         if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
             return failed;
@@ -127,9 +128,10 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         // JniSetFip() always marks the VLAN of the parameters as valid. This native does the same, and does not use
         // `params->VLanValid`.
         constexpr jint VLAN_VALID = 1;
-        setInfo(info, jint(params->version), jint(list->version), jint(params->FCMap[2]), jint(params->VLanId),
-                VLAN_VALID, jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name,
-                entry->switch_name, entry->flags);
+        const jint lastByteOfFcMap = params->FCMap[2];  // the other two bytes are always 0x0E and 0xFC
+        setInfo(info, jint(params->version), jint(list->version), lastByteOfFcMap, jint(params->VLanId), VLAN_VALID,
+                jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name, entry->switch_name,
+                entry->flags);
         return status;
     });
 }
@@ -142,23 +144,22 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;
-        const auto& [params, entry, list] = records;
+        const FipRecords records;  // these are pointers, so the records can be filled
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
         if (isEntryChanged) {
-            list->entries[0] = getters.readEntry(info);
-            list->version = uint8_t(getters.getListVersion(info));
-            list->numberOfEntries = 1;
+            records.list->entries[0] = getters.readEntry(info);
+            records.list->version = uint8_t(getters.getListVersion(info));
+            records.list->numberOfEntries = 1;
         }
         if (areParamsChanged)
-            *params = getters.readParams(info);
+            *records.params = getters.readParams(info);
 
         // The native writes the parameters even if the entry cannot be written. If neither can be written, it returns
         // the status of the parameters.
         const bool entryFailed =
-            isEntryChanged && traceIfFailed(RM_CNA_FCOE_SetFCFConnectList(host, port, list), "set FCF");
+            isEntryChanged && traceIfFailed(RM_CNA_FCOE_SetFCFConnectList(host, port, records.list), "set FCF");
         if (areParamsChanged)
-            if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_SetFIPParams(host, port, params), "set FIP"))
+            if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_SetFIPParams(host, port, records.params), "set FIP"))
                 return jint(failed);
         return entryFailed ? ENTRY_NOT_WRITTEN : jint(RM_STATUS_OK);
     });

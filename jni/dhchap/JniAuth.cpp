@@ -107,11 +107,12 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
             return RM_STATUS_ERROR;
         }
 
-        constexpr HBA_NAME EMPTY_NAME[1] = {};  // after a failure, Java receives this name
-        const auto names = std::as_bytes(read.status ? std::span<const HBA_NAME>(EMPTY_NAME) : read.entries);
+        // After a failure, the front end expects an array with one empty name, but the count 0.
+        constexpr HBA_NAME EMPTY_NAME[1] = {};
+        const std::span<const HBA_NAME> names = read.status ? EMPTY_NAME : std::span<const HBA_NAME>(read.entries);
         const auto array = jbyteArray(
             java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
-                         [&] { return java.make<ByteArray>(names); }));
+                         [&] { return java.make<ByteArray>(std::as_bytes(names)); }));
         if (java.tryCallingJava([&] { setList(result, jint(read.entries.size()), array); }))
             return read.status;
         printToStdout("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",

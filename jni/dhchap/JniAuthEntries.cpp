@@ -151,9 +151,10 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         }
         setStatus(statusEntry, read.status);
         entries.insert(0, statusEntry);
-        // If the read has succeeded, the count is 0. After a failure, it is still the capacity of the list.
-        const bool hasFailed = read.list->count != 0;
-        return hasFailed ? jint(read.status) : DHCHAP_STATUS_NOT_CONFIGURED;
+        // A count of 0 always means that there are no such entries, whatever the status is. If the call has failed for
+        // another reason, the count is still the capacity of the list.
+        const bool hasNoSuchEntries = read.list->count == 0;
+        return hasNoSuchEntries ? DHCHAP_STATUS_NOT_CONFIGURED : jint(read.status);
     });
 }
 
@@ -259,7 +260,8 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         const auto remove = [&](EntryList* list) {
             return RM_DeleteAuthenticationConfigV2(address.host, address.port, list, ONLY_LISTED_ENTRIES);
         };
-        return change.sendEntries([](jobject, Entry&) {}, remove, STORES_STATUS_ON_SUCCESS);
+        const auto fillNoSettings = [](jobject, Entry&) {};  // the two entities are sufficient to find an entry
+        return change.sendEntries(fillNoSettings, remove, STORES_STATUS_ON_SUCCESS);
     });
 }
 

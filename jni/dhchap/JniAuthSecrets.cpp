@@ -178,10 +178,12 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const jint localType = localGetters.type(entry);
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
-        const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
+        const jint enteredType = isLocal ? localType : remoteGetters.type(entry);
+        const EnteredSecret secret = {enteredType, get.length(entry), get.characters(entry)};
         // A length or type that no secret can have is refused at once. All other refusals are delayed, because they
         // must take as long as the refusal of a wrong password.
-        if (!secret.hasValidLength() || !secret.hasBytes())
+        const bool isValidType = secret.hasBytes();
+        if (!secret.hasValidLength() || !isValidType)
             return BAD_SECRET;
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
@@ -250,8 +252,9 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         password.newLocal.kind = password.newRemote.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& currentSlot = side == LOCAL_SIDE ? password.currentLocal : password.currentRemote;
         _RM_DHCHAP_SECRET& newSlot = side == LOCAL_SIDE ? password.newLocal : password.newRemote;
-        if (set_password_data(currentSlot, currentType, currentLength, currentText) ||
-            set_password_data(newSlot, newType, newLength, newText))
+        const bool isRefused = set_password_data(currentSlot, currentType, currentLength, currentText) != 0 ||
+                               set_password_data(newSlot, newType, newLength, newText) != 0;
+        if (isRefused)
             return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationPassWord(host, port, &password);
     });

@@ -144,6 +144,23 @@ static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const
     return failed;
 }
 
+// Returns the Java method StringBuffer.append(). Also checks that Java has the other classes and methods which each
+// supported version of the front end has. If one of them is missing, the native ends.
+static auto findAppendAndCheckFrontEnd(Java& java)
+{
+    const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
+    const auto append =
+        java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
+            .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
+    integer.throwIfFrontEndLacksMethod<jint()>("intValue", " unable to find intValue method ");
+    java.lookUpClass("Wwn", " unable to find WWN class ")
+        .throwIfFrontEndLacksMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+    const JavaClass listType = java.lookUpClass("java/util/ArrayList");
+    listType.throwIfFrontEndLacksMethod<Object<"java/lang/Object">(jint)>("get");
+    listType.throwIfFrontEndLacksMethod<jint()>("size");
+    return append;
+}
+
 // Downloads dump files from the host of the port. `failures` receives the names of the files that could not be
 // downloaded.
 jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg, jint count,
@@ -152,18 +169,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            // This library only supports versions of the front end that have all these classes and methods. The native
-            // uses only some of them.
-            const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
-            const auto append =
-                java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
-                    .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-            integer.throwIfFrontEndLacksMethod<jint()>("intValue", " unable to find intValue method ");
-            java.lookUpClass("Wwn", " unable to find WWN class ")
-                .throwIfFrontEndLacksMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
-            const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-            listType.throwIfFrontEndLacksMethod<Object<"java/lang/Object">(jint)>("get");
-            listType.throwIfFrontEndLacksMethod<jint()>("size");
+            const auto append = findAppendAndCheckFrontEnd(java);
             const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;

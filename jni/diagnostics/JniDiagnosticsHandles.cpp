@@ -17,8 +17,9 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// Cancels a test. Returns true if the caller must still read the results of the test with tryReleasingPortOfLinkTest(),
-// because only this releases the port. This is the case for each link test that was cancelled.
+// Cancels a test. Returns true if the caller must still read the results of the test with
+// tryReadingResultsOfLinkTest(), because only this releases the port. This is the case for each link test that was
+// cancelled.
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
@@ -30,7 +31,7 @@ static bool cancelTest(const StartedTest& test)
 
 // Reads the results of a cancelled link test. This releases the port of the test. If the test is still running, the
 // function returns false, and the caller must try again later.
-static bool tryReleasingPortOfLinkTest(const StartedTest& test)
+static bool tryReadingResultsOfLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
     const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
@@ -43,7 +44,7 @@ static bool tryReleasingPortOfLinkTest(const StartedTest& test)
 static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {
-        std::erase_if(tests, tryReleasingPortOfLinkTest);
+        std::erase_if(tests, tryReadingResultsOfLinkTest);  // erases the tests that have ended
         if (tests.empty() || Clock::now() >= end)
             return;
     }
@@ -143,7 +144,7 @@ static void cancelTestsWithTimeLimit(std::vector<StartedTest> tests, Clock::time
         if (Clock::now() >= end)
             break;
         const bool mustReadResults = cancelTest(test);
-        if (mustReadResults && !tryReleasingPortOfLinkTest(test))
+        if (mustReadResults && !tryReadingResultsOfLinkTest(test))
             runningLinkTests.push_back(test);
     }
     waitForCancelledLinkTests(runningLinkTests, end);

@@ -82,7 +82,7 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
         return requestWithRetries([&] { return RM_GetHBAFeature(host, port, capability, &value); }) && value == 1;
     };
     RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
-    // The native expects trunks only on Zevude adapters that support them.
+    // This function looks for trunks only on Zevude adapters that support them.
     return hasCapability(FEATURE_ZEVUDE) && hasCapability(FEATURE_TRUNKING_SUPPORTED) &&
            requestWithRetries([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != TRUNK_NONE;
 }

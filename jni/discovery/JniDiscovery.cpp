@@ -42,7 +42,8 @@ try {
         return;
     ports.erase(host);
     RM_RemoveOOBAddrFromLookupTable(address);
-    updateTcpPortOfAgent(address);  // adds the address with its new port
+    if (RM_AddOOBAddressToLookupTable(&host, address) == RM_STATUS_OK)  // adds the address with its new TCP port
+        ports.try_emplace(host, address.port);
 } catch (const std::bad_alloc&) {
     // The TCP port is not updated. A callback cannot report this failure.
 }
@@ -58,8 +59,8 @@ static void receivePortListEvent(uint32_t type, hbalist_entry_info_v5* record, v
     HbaListCB(type, record, userData);
 }
 
-// Starts the cached list of ports again. All event queues share this list. So each queue then receives an event for
-// each port, even if it has already received one.
+// Requests events for all ports in the cached list of ports again. All event queues share this list. So each queue then
+// receives an event for each port, even if it has already received one.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint queue)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -79,7 +80,7 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
     runNativeReturningVoid(env, {.trace = NO_TRACE}, [](Java& java) {
         terminating = true;
         // Despite this trace, HBAList_TerminateEnum() is not called now, but when this library is unloaded. The text of
-        // the trace must not change.
+        // the traces and their order must not change.
         jniTrace(" JNI: Ready to call HBAList_TerminateEnum()\n");
         java.traceNativeName();
     });

@@ -123,7 +123,8 @@ static DiscoveryEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5*
 }
 
 // Adds an event to each queue that expects it. `record` describes the port of the event. It is null if the event has no
-// port: such an event reports the end of a discovery cycle.
+// port: such an event reports the end of a discovery cycle. If there is not enough memory, the remaining queues do not
+// receive the event.
 static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");
@@ -139,8 +140,7 @@ try {
         queue.events.push_back(event);
     }
 } catch (const std::bad_alloc&) {
-    // There is not enough memory, so the remaining event queues do not receive this event. A callback cannot report the
-    // failure.
+    // A callback cannot report this failure.
 }
 
 // The cached list of ports reports each event to this function, which adds it to the event queues.

@@ -63,7 +63,7 @@ std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
     const auto family = block.values().findNumber32(FamilyCode);
     if (!family)
         return std::nullopt;
-    PortKind kind{*family};
+    PortKind kind{.adapterType = *family};
     if (isOnLocalHost(port))
         kind.adapterType |= ADAPTER_TYPE_LOCAL;
     // If the adapter does not report its model, use the model that belongs to its type.

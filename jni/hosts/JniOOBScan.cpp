@@ -59,6 +59,7 @@ public:
                  m_statistics.addrsProcessed, m_statistics.newHosts);
         return m_cursor.getNextHostRangeAddr();
     }
+    // Counts an address that was tried, and a new host if there was one at this address.
     void adjustCounters(bool isHostAdded)
     {
         const std::lock_guard lock(m_lock);
@@ -118,7 +119,8 @@ void hostRangeDiscoveryThread(bool addCimHosts)
         int result = HBAList_AddOOBHostA(host.data(), NO_DISCOVERY_CYCLE);
         if (addCimHosts && result != OOB_HOST_ADDED && result != OOB_HOST_LISTED)
             result = AddCIMHostWithDefaults(host.c_str(), NO_DISCOVERY_CYCLE);
-        hostRangeDiscovery().adjustCounters(result == OOB_HOST_ADDED);
+        const bool isHostAdded = result == OOB_HOST_ADDED;
+        hostRangeDiscovery().adjustCounters(isHostAdded);
     }
     RM_ThreadExit();
     jniTrace(" JNI: hostRangeDiscoveryThread()DONE !!!\n");

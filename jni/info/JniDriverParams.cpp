@@ -79,7 +79,7 @@ try {
 // value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
 // is one exception: a Linux driver uses a changed queue depth at once if the first number of the management software's
 // version is greater than 11, and the second number is greater than 5. This is the case for 12.6, but not for 13.0,
-// although 13.0 is newer. This rule is intended, so do not correct it.
+// although 13.0 is newer. Keep this rule, because the front end has always received these results.
 jint getWhenGlobalParamTakesEffect(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
@@ -173,7 +173,7 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
 
-        constexpr size_t MAX_NAME_LENGTH = 77;  // all real names are much shorter
+        constexpr size_t MAX_NAME_LENGTH = 77;  // so that the assignment fits into `request`; real names are shorter
         const JavaText name = getName(param).truncate(MAX_NAME_LENGTH);
         char request[128];
         snprintf(request, sizeof request, "%s=0x%llx", name.c_str(), static_cast<unsigned long long>(getValue(param)));

@@ -62,13 +62,13 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
 static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 {
     uint32_t value = 0;
-    const auto readCapability = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
-    // Only an adapter for which one of these capabilities can be read supports secure firmware. The value does not
-    // matter.
-    if (!readCapability(FEATURE_DIREZOV_FC) && !readCapability(FEATURE_DIREZOV_CNA) && !readCapability(FEATURE_ZEVUDE))
+    const auto canRead = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
+    // These capabilities say to which family the adapter belongs. The native has always ignored their values, and only
+    // checked whether one of them can be read. The reason for this is not known.
+    if (!canRead(FEATURE_DIREZOV_FC) && !canRead(FEATURE_DIREZOV_CNA) && !canRead(FEATURE_ZEVUDE))
         return false;
     value = 0;
-    return readCapability(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
+    return canRead(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
 }
 
 // Writes to the system log that a firmware update has failed.

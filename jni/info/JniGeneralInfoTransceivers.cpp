@@ -74,14 +74,14 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
 
         // Each link of the port has a transceiver. The links of the adapter are divided equally among its ports.
         const uint32_t linksOfPort = trunk.linkCount / trunk.portCount;
-        const uint32_t maxLanes = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
-        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, maxLanes)};
+        const uint32_t maxLinks = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
+        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, maxLinks)};  // this record calls a link a lane
         // `size` is the number of bytes that `data` can receive.
-        uint32_t size = uint32_t(sizeof data.laneCount + maxLanes * sizeof(RM_SFF_DATA));
+        uint32_t size = uint32_t(sizeof data.laneCount + maxLinks * sizeof(RM_SFF_DATA));
         if (const RM_STATUS failed = RM_GetTrunkedSffData(host, port, &trunk, &data, &size))
             return failed;
-        list.fill(std::span(data.lanes, std::min(data.laneCount, maxLanes)),
-                  [&](const RM_SFF_DATA& lane) { return transceivers.create(lane); });
+        list.fill(std::span(data.lanes, std::min(data.laneCount, maxLinks)),
+                  [&](const RM_SFF_DATA& transceiver) { return transceivers.create(transceiver); });
         return RM_STATUS_OK;
     });
 }

@@ -118,7 +118,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 
         RM_STATUS status = RM_STATUS_OK;
         list.createAndInsertElements(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
-            RM_LocalPort request{.adapterIndex = uint32_t(index), .word2 = 1};  // word2 must always be 1
+            RM_LocalPort request{.adapterIndex = uint32_t(index), .word2 = 1};  // the call fails if word2 is 0
             HBA_info_v2 info{};
             status = RM_GetLocalHBAInfoV2(&request, &info);
             if (status != RM_STATUS_OK)

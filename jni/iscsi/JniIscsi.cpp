@@ -16,13 +16,19 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-void throwIfFrontEndLacksWwnOrMacGetter(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
+// In the messages of the next two functions, the name of the method begins with a capital letter. The messages must not
+// change.
+
+void throwIfFrontEndLacksWwnGetter(Java& java, const char* native)
 {
-    // In the messages, the names of both methods begin with a capital letter. The messages must not change.
     java.lookUpClass("Wwn").throwIfFrontEndLacksMethod<jbyte(jint)>(
-        "getWwnByte", formatMissingMemberMessage(nativeInWwnMessage, "GetWwnByte").c_str());
+        "getWwnByte", formatMissingMemberMessage(native, "GetWwnByte").c_str());
+}
+
+void throwIfFrontEndLacksMacGetter(Java& java, const char* native)
+{
     java.lookUpClass("Mac").throwIfFrontEndLacksMethod<jbyte(jint)>(
-        "getMacByte", formatMissingMemberMessage(nativeInMacMessage, "GetMacByte").c_str());
+        "getMacByte", formatMissingMemberMessage(native, "GetMacByte").c_str());
 }
 
 // ---- Texts

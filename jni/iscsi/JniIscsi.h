@@ -18,11 +18,10 @@ PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac);
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
 // this message. Some messages contain a misspelled name. They must not change, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// Checks that the Java classes Wwn and Mac have the getters with which readHostAndMac() reads their bytes. If a
-// getter is missing, prints a message, and ends the native. The message contains the name of the native:
-// `nativeInWwnMessage` if the getter of the class Wwn is missing, and `nativeInMacMessage` for the class Mac. The two
-// names differ if only one of them is misspelled.
-void throwIfFrontEndLacksWwnOrMacGetter(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
+// These functions check that the Java class Wwn or Mac has the getter with which readHostAndMac() reads its bytes. If
+// the getter is missing, they print formatMissingMemberMessage() with the name `native`, and end the native.
+void throwIfFrontEndLacksWwnGetter(Java& java, const char* native);
+void throwIfFrontEndLacksMacGetter(Java& java, const char* native);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
 // largest number of entries that the native accepts.
@@ -57,13 +56,13 @@ jint getIpVersionForJava(const RM_IP_INFO& address);  // Java uses 0 for IPv4, a
 AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);
 
-// Reads the IP address and the TCP port from a Java object for a portal or a session. Version 1 means IPv6, and all
-// other versions mean IPv4. (In a Java TcpIpInfo, all versions except 0 mean IPv6.)
+// Reads the IP address and the TCP port from a Java object for a portal or a session. In these objects, the version 1
+// means IPv6, and all other versions mean IPv4. This differs from a Java TcpIpInfo, in which only 0 means IPv4.
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
     // Like the constructor, but also checks whether the natives support this version of the front end. In the supported
-    // version, the class has the method getGroupTag(). If this method is missing, the native ends. It is never called.
+    // version, the class has the method getGroupTag(). The natives never call this method, but end if it is missing.
     static AddressReader checkFrontEndVersionAndCreate(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;

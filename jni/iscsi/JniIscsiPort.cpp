@@ -84,7 +84,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
         // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
-        throwIfFrontEndLacksWwnOrMacGetter(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics",
             formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());

@@ -60,7 +60,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
         // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetInitiatorProperties";
-        throwIfFrontEndLacksWwnOrMacGetter(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
         const auto setInitiator = type.method<SetInitiator>(
             SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
@@ -85,7 +86,8 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
         // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiSetInitiatorProperties";
-        throwIfFrontEndLacksWwnOrMacGetter(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         // Look up all getters before the first one is called. Each reader copies the result of its getter to a field.
         const InitiatorGetters::FieldReader readers[] = {
@@ -124,7 +126,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
         // The message about the class Mac contains a misspelled name of this native, and must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
-        throwIfFrontEndLacksWwnOrMacGetter(java, NATIVE, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnGetter(java, NATIVE);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
         const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;

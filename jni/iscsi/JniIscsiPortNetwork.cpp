@@ -66,10 +66,11 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             const RM_IP_INFO& address = config.*ADDRESSES[i].field;
             // For the IPv6 rows of ADDRESSES, Java receives all 16 bytes, even if the host has not marked the address
             // as IPv6.
-            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getIpVersionForJava(address);
+            constexpr jint IPV4 = 0;
+            const jint version = getIpVersionForJava(address);
+            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || version != IPV4;
             addresses[i] = getters[i](holder);
-            setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
-                       getIpVersionForJava(address));
+            setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port), version);
         }
         // ADDRESSES has the same order as the arguments. The meaning of `nicByteA` and `nicByteB` is not known, and
         // Java expects nicByteB first.

@@ -159,13 +159,14 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         // Java receives the field `reserved` in place of the largest number of entries. Remote hosts do not change this
-        // field. So Java receives the number that is stored here before the call: 4, or 0 if the list was too long for
-        // the first buffer and is read again. The reason for these numbers is not known.
-        uint32_t reserved = 4;
+        // field, so Java receives one of these two numbers. The list is only read again if it was too long for the
+        // first buffer. The reason for the numbers is not known.
+        constexpr uint32_t RESERVED_IN_FIRST_CALL = 4, RESERVED_IN_SECOND_CALL = 0;
+        bool isRepeated = false;
         const auto servers =
             fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {
-                buffer->reserved = reserved;
-                reserved = 0;
+                buffer->reserved = isRepeated ? RESERVED_IN_SECOND_CALL : RESERVED_IN_FIRST_CALL;
+                isRepeated = true;
                 return RM_iSCSI_GetiSNSServers(host, port, buffer);
             });
         if (servers.status != RM_STATUS_OK)

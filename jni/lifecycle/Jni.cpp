@@ -43,8 +43,8 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         resetEventQueues();
-        allowNewTestsOnRemoteHosts();  // since the last unload, each new diagnostic test of a remote port would be
-                                       // cancelled
+        // After UnloadRmApi(), each new diagnostic test on a remote host is cancelled at once, until this call.
+        allowNewTestsOnRemoteHosts();
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
     });

@@ -14,18 +14,16 @@ static constexpr uint32_t ATTRIBUTE_BLOCK_SIZE = 4096;  // in bytes
 
 // ---- Settings of a port that change its LUN list
 
-// Reads the LUN masks. Returns nothing if the driver of the port does not support them.
+// Reads the LUN masks. Returns nothing if the driver of the port does not support them. If the driver supports them,
+// but the remote host does not, the native lists the LUNs without masks.
 static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 {
     constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
-    // If the masks cannot be read because of RM_STATUS_ERROR (1) or RM_STATUS_ERROR_NOT_SUPPORTED (2), the native lists
-    // the LUNs without masks. Any other failure ends the native.
-    constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(ATTRIBUTE_BLOCK_SIZE);
     throwIfFailed(block.read(RM_GetHBAAttributes, path.host, path.port));
     if (!(block.values().findNumber64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
-    return std::optional<LunMaskLists>(std::in_place, path, HIGHEST_TOLERATED_STATUS);
+    return std::optional<LunMaskLists>(std::in_place, path, LunMaskLists::USE_EMPTY_LIST);
 }
 
 // Returns the highest LUN that the native may list. A Linux driver ignores all LUNs above its parameter "max-luns". The
@@ -40,7 +38,7 @@ static jint readHighestSupportedLun(const TargetPath& path)
         return NO_LIMIT;
 
     // The first call reads the parameters of this port. If they do not fit into the buffer, fetchEntries() makes a
-    // second call. This call reads the global parameters instead, so the global value of "max-luns" applies.
+    // second call. This call reads the global parameters instead. The reason is not known, but it must stay like this.
     bool isRepeated = false;
     const auto params =
         fetchEntries<RM_DriverParam>({.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
@@ -119,8 +117,8 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     return RM_STATUS_OK;
 }
 
-// Lists the LUNs that a target offers to a physical port. The types do not contain disks, because listLuns() reports
-// each other device as a disk.
+// Lists the LUNs that a target offers to a physical port. Each device whose type is not in this list is reported as a
+// disk.
 static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path,
@@ -128,8 +126,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Lists the LUNs that a target offers to a virtual port. Unlike GetLunList(), this function reports tape changers as
-// disks, because the front end expects this.
+// Lists the LUNs that a target offers to a virtual port. Each device whose type is not in this list is reported as a
+// disk. Here the front end expects this for tape changers, too.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);

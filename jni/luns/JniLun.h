@@ -81,10 +81,12 @@ using MaskSetter = Method<void(jboolean, jint)>;
 // of masks. Only the documentation of the remote host says what each list means. So Java receives both lists.
 class LunMaskLists {
 public:
-    // Reads both lists of masks. If a list cannot be read, the native ends with the status of the failed call. There is
-    // one exception: if `highestToleratedStatus` is RM_STATUS_ERROR_NOT_SUPPORTED (2), the native continues with an
-    // empty list after this status, and after RM_STATUS_ERROR (1).
-    LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
+    // What happens if a list cannot be read because of RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED. Any other
+    // failure always ends the native.
+    enum IfNotSupported { END_NATIVE, USE_EMPTY_LIST };
+
+    // Reads both lists of masks. If this ends the native, the native returns the status of the failed call.
+    LunMaskLists(const TargetPath& path, IfNotSupported ifNotSupported);
 
     void passMaskStateToJava(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
     bool isLunZeroMaskable() const;

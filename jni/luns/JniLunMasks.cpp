@@ -12,21 +12,20 @@
 // how it uses them: for example, one list can apply now, and the other one after a restart.
 enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 
-static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
+static auto readMaskList(const TargetPath& path, MaskSelector selector, LunMaskLists::IfNotSupported ifNotSupported)
 {
     auto masks =
         fetchList(&RM_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
                   [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
-    // The status codes are compared as numbers: RM_STATUS_OK is 0, RM_STATUS_ERROR is 1, and
-    // RM_STATUS_ERROR_NOT_SUPPORTED is 2. After a tolerated failure, the native continues with an empty list.
-    if (masks.status > highestToleratedStatus)
-        throw JavaFailure{jint(masks.status)};
+    const bool isNotSupported = masks.status == RM_STATUS_ERROR || masks.status == RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (isNotSupported && ifNotSupported == LunMaskLists::USE_EMPTY_LIST)
+        return masks;  // the list is empty after a failure
+    throwIfFailed(masks.status);
     return masks;
 }
 
-LunMaskLists::LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus)
-    : m_lists{readMaskList(path, FIRST_LIST, highestToleratedStatus),
-              readMaskList(path, SECOND_LIST, highestToleratedStatus)}
+LunMaskLists::LunMaskLists(const TargetPath& path, IfNotSupported ifNotSupported)
+    : m_lists{readMaskList(path, FIRST_LIST, ifNotSupported), readMaskList(path, SECOND_LIST, ifNotSupported)}
 {
 }
 
@@ -67,8 +66,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
     // This call only checks that the driver of the port replies. Its type is not used.
     uint32_t driver = 0;
     throwIfFailed(RM_GetDriverType(path.host, path.port, &driver));
-    constexpr RM_STATUS TOLERATE_NO_FAILURE = RM_STATUS_OK;
-    const LunMaskLists masks(path, TOLERATE_NO_FAILURE);
+    const LunMaskLists masks(path, LunMaskLists::END_NATIVE);
     list.forEach([&](jobject info) { masks.passMaskStateToJava(setMasked, info, readFcpLun(info)); });
     return RM_STATUS_OK;
 }
@@ -79,11 +77,11 @@ jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject
                      [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
-// Reads the "unmask override" of a target (level 1) or of a port (all other levels). `result` receives 0 if all LUNs of
-// the target, or all LUNs behind the port, are masked together. Otherwise it receives another number.
+// Reads the mask that hides all LUNs of a target (level 1), or all LUNs behind a port (all other levels). `result`
+// receives 0 if this mask is set, and another number if it is not set.
 //
-// A remote host has two lists of masks, and an unmask override for each list. `selector` is a MaskSelector, and chooses
-// one of the two lists.
+// A remote host has two such masks, one for each of its lists of masks. `selector` is a MaskSelector, and chooses one
+// of the two lists.
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {
@@ -91,12 +89,12 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.wrapIntHolder(result);
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        int32_t unmasked = 0;
+        int32_t isNotMasked = 0;
         const RM_STATUS status = level == LEVEL_TARGET
-                                     ? RM_GetLunUnMaskByTarget(host, port, java.readWwn(target), selector, &unmasked)
-                                     : RM_GetLunUnMaskByHba(host, port, selector, &unmasked);
+                                     ? RM_GetLunUnMaskByTarget(host, port, java.readWwn(target), selector, &isNotMasked)
+                                     : RM_GetLunUnMaskByHba(host, port, selector, &isNotMasked);
         if (status == RM_STATUS_OK)
-            holder.set(unmasked);
+            holder.set(isNotMasked);
         return status;
     });
 }

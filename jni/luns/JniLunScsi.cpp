@@ -43,7 +43,8 @@ std::vector<FcpLun> TargetPath::readLuns() const
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
     // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
-    // required size, and the call is repeated with a larger buffer. Any other failure ends the native.
+    // required size, and the call is repeated with a larger buffer. After any other failure, the buffer contains zeros.
+    // The required size is small then, and the native ends with the status of the call.
     bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
@@ -52,7 +53,7 @@ std::vector<FcpLun> TargetPath::readLuns() const
         isSecondCall = true;
         const uint64_t requiredSize = uint64_t(loadBe<uint32_t>(buffer)) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = requiredSize <= *size;
-        *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));
+        *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));  // for the second call
         return fits ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     });
     throwIfFailed(reply.status);

@@ -64,8 +64,8 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
-        // The Java method also has parameters for `fixed` and `fixed2`. These two arrays always contain the same
-        // numbers (see RM_ETS_PG_INFO).
+        // The Java method also has parameters for `fixed` and `fixed2`. These two arrays contain constants, which are
+        // the same for each adapter (see RM_ETS_PG_INFO).
         if (status == RM_STATUS_OK)
             setInfo(info, ets.groupCount, ets.inSync, ets.operational.groupCount, ets.configured.groupCount,
                     ets.priorities, ets.fixed, ets.fixed2, ets.operational.PgBitMap, ets.operational.PgBandwidth,

@@ -107,16 +107,17 @@ void BootParamsFiller::storeSettingsInJava(BootRecord& record, size_t firstRow, 
 
 void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 {
-    constexpr size_t FIRST_ROW = 0;
-    storeSettingsInJava(record, FIRST_ROW, COMMON_SETTING_COUNT);
-    if (record.isOfKnownKind())  // an adapter has no settings of an unknown kind
+    constexpr size_t FIRST_SETTING = 0;  // a row of SETTINGS
+    storeSettingsInJava(record, FIRST_SETTING, COMMON_SETTING_COUNT);
+    // Tell Java whether the port has settings of this kind. An unknown kind has no such information.
+    if (record.isOfKnownKind())
         m_setConfigured(m_params, record.isConfigured());
 }
 
 void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
     // The front end always shows 256 as the default of the setting MaxLunsPerTarget, whatever the adapter reports. Only
-    // EFI has this setting. If the record has another kind, storeSettingsInJava() does not read the member `efi`.
+    // EFI has this setting. A record has a separate member for each kind, so this does not change the other kinds.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
@@ -151,7 +152,8 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
-    // The reader does not call this method, because getLunByte() returns the same bytes.
+    // Each front end that the natives support has this method. The reader does not call it, because getLunByte()
+    // returns the same bytes.
     deviceType.throwIfFrontEndLacksMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
@@ -167,6 +169,8 @@ void BootParamsReader::readTargetAddressFromJava(jobject device, Device& to) con
     to.Lun = decltype(to.Lun)(m_getLun(device, ENTERED_VALUE));
 }
 
+// Reads the boot device that the user has entered, and not the one that the front end has read from the port. The
+// argument ENTERED_VALUE has this effect.
 void BootParamsReader::readBootDeviceFromJava(jobject device, size_t index, BootRecord& record) const
 {
     if (record.kind == BOOT_X86)
@@ -181,7 +185,8 @@ void BootParamsReader::readBootDeviceFromJava(jobject device, size_t index, Boot
     record.openBoot.TargetId = uint16_t(m_getTargetId(device, ENTERED_VALUE));
 }
 
-// Reads the boot settings of this kind from the Java object.
+// Reads the boot settings of this kind from the Java object. The argument ENTERED_VALUE selects the values that the
+// user has entered, and not those that the front end has read from the port.
 BootRecord BootParamsReader::read(jint kind) const
 {
     BootRecord record{kind};

@@ -8,7 +8,7 @@ namespace {
 
 struct PortNames {
     HBA_NAME wwpn{}, wwnn{};
-    RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
+    RM_WWN_STATUS state = RM_WWN_STATUS_NONE;
 };
 
 // The names of a port. There are four kinds of names. If a kind has not been read, its names contain only zeros.
@@ -16,7 +16,13 @@ struct Names {
     PortNames current, pending, nonVolatile, factory;
     PortNames lastRead;  // the names that were read last; if Java has requested only one kind, these are its names
     uint32_t capability = 0;
-    RM_STATUS lastStatus = RM_STATUS_OK;  // the status of the last API call, even if this was RM_GetWWNCapability()
+    RM_STATUS resultOfNative = RM_STATUS_OK;
+};
+
+// What Java receives about the volatile names and the pending names of a port
+struct NameFlags {
+    bool isVolatile, canBeVolatile, willBeVolatile;
+    bool needsReboot, needsRestart;  // before the pending names take effect
 };
 
 }  // namespace
@@ -29,19 +35,35 @@ static Names readWwnsOfPort(const PortAddress& address, jint which)
     const auto readKind = [&](RM_WwnReadKind kind, PortNames& to) {
         if (which != kind && which != ALL_KINDS)
             return;
-        names.lastStatus = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
-        throwIfFailed(names.lastStatus);
+        throwIfFailed(RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.state));
+        names.resultOfNative = RM_STATUS_OK;
         names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
     // This call reads whether the port supports volatile names. Its failure does not end the native, because the names
-    // can be read without it. But if the native reads no further names below, for example because Java has requested
-    // only the current names, this status is its result.
-    names.lastStatus = RM_GetWWNCapability(address.host, address.port, &names.capability);
+    // can be read without it. The native only returns this failure if it reads no further names below, for example
+    // because Java has requested only the current names.
+    names.resultOfNative = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);
     readKind(WWN_READ_FACTORY, names.factory);
     return names;
+}
+
+static NameFlags getNameFlags(const Names& names)
+{
+    const RM_WWN_STATUS pending = names.pending.state;
+    const bool isVolatile = names.current.state == RM_WWN_STATUS_CURRENT_VOLATILE;
+    return {
+        .isVolatile = isVolatile,
+        .canBeVolatile = isVolatile || (names.capability & WWN_CAN_BE_VOLATILE),
+        .willBeVolatile =
+            pending == RM_WWN_STATUS_VOLATILE_AFTER_REBOOT || pending == RM_WWN_STATUS_VOLATILE_AFTER_RESTART,
+        .needsReboot =
+            pending == RM_WWN_STATUS_VOLATILE_AFTER_REBOOT || pending == RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT,
+        .needsRestart =
+            pending == RM_WWN_STATUS_VOLATILE_AFTER_RESTART || pending == RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART,
+    };
 }
 
 // Reads the WWPN and the WWNN of a port. `which` selects the kind of names, such as the current names or the names
@@ -66,20 +88,13 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
         };
         const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
                         nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
-        const auto isPendingStatus = [&](auto... statuses) { return ((names.pending.status == statuses) || ...); };
-        const bool isVolatile = names.current.status == RM_WWN_STATUS_CURRENT_VOLATILE;
-        const bool canBeVolatile = isVolatile || (names.capability & WWN_CAN_BE_VOLATILE);
-        const bool needsReboot =
-            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
-        const bool needsRestart =
-            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_RESTART, RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART);
-        const bool willBeVolatile =
-            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_VOLATILE_AFTER_RESTART);
+        const NameFlags flags = getNameFlags(names);
         // Java receives the current names twice: first as the names of the port, and later as the current names.
         setNames(info, current.wwpn, current.wwnn, pending.wwpn, pending.wwnn, nonVolatile.wwpn, nonVolatile.wwnn,
-                 current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, isVolatile, needsReboot || needsRestart,
-                 willBeVolatile, needsReboot, needsRestart, canBeVolatile, names.lastRead.status);
-        return names.lastStatus;
+                 current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, flags.isVolatile,
+                 flags.needsReboot || flags.needsRestart, flags.willBeVolatile, flags.needsReboot, flags.needsRestart,
+                 flags.canBeVolatile, names.lastRead.state);
+        return names.resultOfNative;
     });
 }
 

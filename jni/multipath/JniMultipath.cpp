@@ -29,44 +29,49 @@ void FailureAction::printMessageAndThrow(RM_STATUS status) const
 namespace {
 
 // The host and the device that the front end has selected. All natives share this selection.
-struct SharedSelection : Selection {
-    std::mutex lock;  // guards the selection
+struct SharedSelection {
+    std::mutex lock;  // guards `selection`
+    Selection selection;
 };
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-SharedSelection& getSelectedHostAndDevice()
+SharedSelection& getSharedSelection()
 {
-    static auto& selection = *new SharedSelection;
-    return selection;
+    static auto& shared = *new SharedSelection;
+    return shared;
 }
 
 }  // namespace
 
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
-    const std::lock_guard lock(getSelectedHostAndDevice().lock);
+    SharedSelection& shared = getSharedSelection();
+    const std::lock_guard guard(shared.lock);
     // This native works with a copy of the selection. So it keeps its host and device, even if another thread changes
     // the selection.
-    m_selection = getSelectedHostAndDevice();
+    m_selection = shared.selection;
 }
 
 RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
-    const std::lock_guard lock(getSelectedHostAndDevice().lock);
+    SharedSelection& shared = getSharedSelection();
+    const std::lock_guard guard(shared.lock);
     // Select the host for this native and for later natives.
-    getSelectedHostAndDevice().gProxyAddr = address.host;
-    m_selection = getSelectedHostAndDevice();
+    shared.selection.gProxyAddr = address.host;
+    m_selection = shared.selection;
 }
 
-// Stores the device twice: in the copy of this native, and in the shared selection, which later natives use.
+// Stores the device twice: in m_selection for this native, and in the shared selection for later natives. The multipath
+// driver calls the identifier of a device its validation ID.
 void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
     m_selection.gValidationIdString = mpFormatDevId(device);
-    const std::lock_guard lock(getSelectedHostAndDevice().lock);
-    getSelectedHostAndDevice().gValidationIdString = m_selection.gValidationIdString;
-    getSelectedHostAndDevice().gValidationId = device;
+    SharedSelection& shared = getSharedSelection();
+    const std::lock_guard guard(shared.lock);
+    shared.selection.gValidationIdString = m_selection.gValidationIdString;
+    shared.selection.gValidationId = device;
 }
 
 void RendlowDriver::selectDeviceByText(const std::string& text)
@@ -76,14 +81,17 @@ void RendlowDriver::selectDeviceByText(const std::string& text)
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (text.size() >= MIN_PATH_LENGTH && text.size() <= MAX_PATH_LENGTH)
         return;
+    // Store the text twice: in m_selection for this native, and in the shared selection for later natives.
     m_selection.gValidationIdString = text;
-    const std::lock_guard lock(getSelectedHostAndDevice().lock);
-    getSelectedHostAndDevice().gValidationIdString = text;
+    SharedSelection& shared = getSharedSelection();
+    const std::lock_guard guard(shared.lock);
+    shared.selection.gValidationIdString = text;
 }
 
 // ---- Reading
 
 constexpr const char* NO_MESSAGE = nullptr;
+constexpr const mplIdentifier& ALL_DEVICES = mplNullIdentifier;  // the owner of a list with the paths to all devices
 
 // The driver returns this status if the buffer is too small for a list of exported paths.
 constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -105,8 +113,7 @@ static uint32_t readEntryCount(Callback<RM_STATUS(int32_t*)> countEntries, const
 {
     int32_t count = 0;
     const RM_STATUS failed = countEntries(&count);
-    // If only the number is invalid, `failed` is RM_STATUS_OK. printMessageAndThrow() then returns RM_STATUS_ERROR
-    // instead.
+    // If only the number is invalid, `failed` is RM_STATUS_OK. The native then returns RM_STATUS_ERROR to Java.
     if (failed || uint32_t(count) > MAX_DRIVER_ENTRIES)
         onFailure.printMessageAndThrow(failed);
     return uint32_t(count);
@@ -124,8 +131,7 @@ try {
     throw;
 }
 
-// Reads a list of paths. `owner` is the route or the device to which the paths belong. It is mplNullIdentifier for the
-// lists of all free paths and of all exported paths.
+// Reads a list of paths. `owner` is the route or the device to which the paths belong, or ALL_DEVICES.
 static auto fetchPathList(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                           Callback<RM_STATUS(mplPathList*)> read)
 {
@@ -136,8 +142,7 @@ static auto fetchPathList(const mplIdentifier& owner, uint32_t capacity, const c
                                });
 }
 
-// Like fetchPathList(), but returns only the status and a copy of the paths. `owner` is the route or the device to
-// which the paths belong, or mplNullIdentifier.
+// Like fetchPathList(), but returns only the status and a copy of the paths.
 static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                              Callback<RM_STATUS(mplPathList*)> read)
 {
@@ -159,7 +164,7 @@ std::optional<Routes> RendlowDriver::readMultipathRoutes(const FailureAction& on
     const uint32_t count =
         readEntryCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
     if (count == 0)
-        return std::nullopt;  // Java receives other texts for this than for a host whose routes are all invalid
+        return std::nullopt;  // the host has no routes
     const auto read = readListWithOneCall(&mplRouteList::entries, offsetof(mplRouteList, routeCount), count,
                                           onListFailure.noMemoryMessage,
                                           [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
@@ -200,20 +205,31 @@ Paths RendlowDriver::readFreePaths() const
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return getPathsOrThrow(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
+    return getPathsOrThrow(readPaths(ALL_DEVICES, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
-PathsResult RendlowDriver::readExportedPaths(FirstCall firstCall, uint32_t maxCount) const
+PathsResult RendlowDriver::readExportedPaths(uint32_t maxCount) const
+{
+    constexpr uint32_t ONE_PATH = 1;
+    return countAndReadExportedPaths(ONE_PATH, maxCount);
+}
+
+PathsResult RendlowDriver::readExportedPathsForSearch() const
+{
+    constexpr uint32_t NO_PATHS = 0;
+    return countAndReadExportedPaths(NO_PATHS, UINT32_MAX);
+}
+
+PathsResult RendlowDriver::countAndReadExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
     // The first call only finds out the number of paths. So it may fail because its buffer is too small.
-    const uint32_t firstCapacity = firstCall == COUNT_WITH_EMPTY_BUFFER ? 0 : 1;
-    const auto firstRead = fetchPathList(mplNullIdentifier, firstCapacity, NO_MESSAGE, read);
+    const auto firstRead = fetchPathList(ALL_DEVICES, firstCapacity, NO_MESSAGE, read);
     const uint32_t count = firstRead.list->pathCount;
     const bool isCounted = firstRead.status == RM_STATUS_OK || firstRead.status == BUFFER_TOO_SMALL;
     if (!isCounted || count > maxCount)
         return {firstRead.status};  // this is BUFFER_TOO_SMALL if there are more than `maxCount` paths
-    return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, NO_MESSAGE, read);
+    return count == 0 ? PathsResult{} : readPaths(ALL_DEVICES, count, NO_MESSAGE, read);
 }
 
 uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const
@@ -225,6 +241,7 @@ uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths whic
 Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
                                      const FailureAction& onFailure) const
 {
+    // readPaths() stores `device` in the list, before it calls this function.
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };
     return getPathsOrThrow(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
 }

@@ -169,7 +169,8 @@ public:
     // The following functions read lists from the driver. Only the result of readValidPathsOrThrow() contains no
     // invalid entries. The other lists can also contain entries that the driver has not marked as valid.
 
-    // Reads all routes. Returns nothing if the driver has no routes.
+    // Reads all routes. Returns nothing if the driver has no routes. The front end expects other texts then than for a
+    // host whose routes are all invalid.
     std::optional<Routes> readMultipathRoutes(const FailureAction& onCountFailure = {},
                                               const FailureAction& onListFailure = {}) const;
     // Like readMultipathRoutes(), but ends the native if the driver has no routes.
@@ -182,11 +183,10 @@ public:
     // Reads all exported paths with two calls, because the driver has no function that only counts them. The first call
     // finds out the number of paths, and the second call reads them. If there are more than `maxCount` paths, the
     // function makes no second call. It then returns the status of the first call, and no paths.
-    //
-    // The buffer of the first call can be empty, or have space for one path. Both give the same result. Natives only
-    // differ in the requests that they send to the remote host.
-    enum FirstCall : uint32_t { COUNT_WITH_EMPTY_BUFFER = 0, COUNT_WITH_BUFFER_FOR_ONE_PATH = 1 };
-    PathsResult readExportedPaths(FirstCall firstCall, uint32_t maxCount = UINT32_MAX) const;
+    PathsResult readExportedPaths(uint32_t maxCount = UINT32_MAX) const;
+    // Like readExportedPaths(), with the same result. But the natives that search for a path send a different first
+    // request to the remote host: its buffer is empty, while the other natives have a buffer for one path.
+    PathsResult readExportedPathsForSearch() const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
@@ -195,6 +195,9 @@ public:
                           const FailureAction& onFailure) const;
 
 private:
+    // `firstCapacity` is the capacity of the buffer for the first call, in paths.
+    PathsResult countAndReadExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const;
+
     Selection m_selection;
     const HBA_NAME m_port;
 };

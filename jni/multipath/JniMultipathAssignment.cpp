@@ -119,12 +119,14 @@ Lock lockPathMoves()
 
 }  // namespace
 
-PathMove::PathMove() : m_lock(lockPathMoves<decltype(m_lock)>())
+PathMove::PathMove() : m_lock(lockPathMoves<std::shared_lock<std::shared_mutex>>())
 {
-    // exit() calls the registered functions in the reverse order of their registration. This function is registered at
-    // the first move, and so exit() calls it before it closes the network connections, which the moves need. release()
-    // leaves the mutex locked, so that no further move can begin.
-    [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForPathMovesAndLock().release(); });
+    // Let exit() wait until all moves have finished. exit() calls the registered functions in the reverse order of
+    // their registration. So it calls this one before it closes the network connections, which the moves need.
+    // release() leaves the mutex locked, so that no further move can begin.
+    //
+    // The variable is never read. But because it is static, the function is registered only once.
+    [[maybe_unused]] static const int isRegistered = atexit([] { waitForPathMovesAndLock().release(); });
 }
 
 // lockPathMoves() returns a unique lock here. Such a lock waits until all moves have finished.
@@ -147,12 +149,12 @@ try {
 void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                       const mplPathEntry* primaryOfNewRoute)
 {
-    // The operating system of the remote host uses exported paths directly, but it cannot use free paths. So find the
+    // Each path belongs to a route, or is exported, or is free. The remote host cannot use free paths. So find the
     // paths that are free now, and export them.
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
-    // The native wanted to create a route. If its primary path is not free, there is nothing to export: either the
-    // driver has created the route in spite of the failure, or all paths are still exported, as they were before.
+    // If the primary path of a new route is not free, there is nothing to export. The driver has then created the route
+    // in spite of the failure, or it has moved no path at all.
     if (primaryOfNewRoute && isNotFree(*primaryOfNewRoute))
         return;
     std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
@@ -186,9 +188,8 @@ static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, 
     return failed;
 }
 
-// Creates a route to the selected device. The route combines all exported paths to this device, but at most
-// MPL_MAX_PATHS. The path that Java passes becomes the primary path. If `bindingsToCheck` is 0, the native does not
-// check the binding of this path.
+// Creates a route to the device that an earlier native has selected. The route combines all exported paths to this
+// device, but at most MPL_MAX_PATHS. The path that Java passes becomes the primary path.
 jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint bindingsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
@@ -203,7 +204,8 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
         // target needs a binding.
-        if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && bindingsToCheck >= 1)
+        const bool mustCheckBinding = bindingsToCheck >= 1;  // the exact number has no effect
+        if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && mustCheckBinding)
             throwIfTargetNotBoundToWwpn(driver, text, "CreateRoute");
         const uint32_t count = driver.countPaths(driver.selectedDevice(), RendlowDriver::EXPORTED, ON_COUNT_FAILURE);
         Paths paths = driver.readDevicePaths(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
@@ -214,9 +216,9 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             printToStdout("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        // The route gets all of these paths, up to the limit of createMultipathRoute(). But a route can only be created
-        // from free paths. So import the exported paths first, which makes them free.
-        const PathMove delaysProcessEnd;
+        // A route can only be created from free paths. So import the exported paths first: the operating system of the
+        // remote host then no longer uses them, and they are free.
+        const PathMove delaysProcessEnd;  // until the native returns
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
             exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
             return RM_STATUS_ERROR;
@@ -239,9 +241,8 @@ struct ExtendableRoute {
 
 }  // namespace
 
-// Finds the route that leads to the device which the user has selected in the front end. This is the device of its
-// first path. If there is no such route, or if it cannot get another path, the function throws a JavaFailure, and the
-// native returns RM_STATUS_ERROR.
+// Finds the route whose first path leads to the selected device. If there is no such route, or if the route is full,
+// the function throws a JavaFailure, and the native returns RM_STATUS_ERROR.
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
@@ -269,18 +270,19 @@ static std::optional<PathList> importPathFromHost(const RendlowDriver& driver, c
 }
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. This list begins with the identifier of the route, as the documentation of
-// RM_mplAddPathListToRoute() requires. The list of importPathFromHost() begins with the identifier of the route's
-// device instead.
+// there is no such path. If `isCompleteText` is false, `text` can also be the beginning of a path's text.
 static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
-                                                 const std::string& text, decltype(findPath)* find)
+                                                 const std::string& text, bool isCompleteText)
 {
-    constexpr size_t MAX_LENGTH = 63;  // longer than the text of any path that a driver normally reports
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
     if (count == 0)
         return std::nullopt;
     const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, RETURN_CALL_STATUS);
-    const mplPathEntry* path = text.size() <= MAX_LENGTH ? find(paths, text) : nullptr;
+    constexpr size_t MAX_LENGTH = 63;  // the native finds no longer texts; those of normal paths are shorter
+    if (text.size() > MAX_LENGTH)
+        return std::nullopt;
+    const mplPathEntry* path = isCompleteText ? findPath(paths, text) : findPathByPrefix(paths, text);
+    // The documentation of RM_mplAddPathListToRoute() requires the identifier of the route here.
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
 }
 
@@ -289,17 +291,18 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
     // Java can pass only the beginning of a path's text. The native then adds the first free path whose text begins
-    // like this. But if a path has exactly this text, the native must not add another path. For example, "...:lun:1" is
-    // the text of one path, and the beginning of "...:lun:12", the text of another path.
+    // like this. But if a path has exactly this text, even an invalid path, the native must not add another path. For
+    // example, "...:lun:1" is the text of one path, and the beginning of "...:lun:12", the text of another path.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
-    mpFilterPathList(exported);  // removes invalid paths
+
+    mpFilterPathList(exported);  // removes invalid paths, which cannot be added
     const mplPathEntry* const exportedPath = findPath(exported, text);
-    const PathMove delaysProcessEnd;
+    const PathMove delaysProcessEnd;  // until this function returns
     std::optional<PathList> pathToAdd = exportedPath ? importPathFromHost(driver, route, *exportedPath) : std::nullopt;
     // The path can also be free. This is even possible after a failed import, if only the reply to the request was
     // lost.
     if (!pathToAdd)
-        pathToAdd = findFreePathToAdd(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
+        pathToAdd = findFreePathToAdd(driver, route, text, isCompleteText);
     if (!pathToAdd)
         return RM_STATUS_ERROR;
     const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *pathToAdd);

@@ -94,10 +94,12 @@ const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
 // route.
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
 {
+    if (routes.size() > MAX_DRIVER_ENTRIES)  // natives do not accept such a long list
+        return 1;
     // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route. The multipath
-    // driver calls the identifier of a device its validation ID. Natives accept at most MAX_DRIVER_ENTRIES routes.
+    // driver calls the identifier of a device its validation ID.
     const auto id = *modeAndIndex == BY_DEVICE ? &mplRouteEntry::validationId : &mplRouteEntry::routeId;
-    const mplRouteEntry* route = routes.size() <= MAX_DRIVER_ENTRIES ? findByText(routes, id, key) : nullptr;
+    const mplRouteEntry* route = findByText(routes, id, key);
     if (!route)
         return 1;
     *modeAndIndex = uint32_t(route - routes.data());

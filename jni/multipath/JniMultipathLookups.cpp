@@ -11,7 +11,8 @@
 
 // ---- Devices. The multipath driver calls the identifier of a device its validation ID.
 
-// Finds the path with this text. Returns the device to which the path leads.
+// Finds the path with this text. Returns the device to which the path leads: the driver calls its identifier a
+// validation ID.
 static std::optional<mplIdentifier> findDeviceOfPath(const Paths& paths, std::string_view text)
 {
     const mplPathEntry* path = findByText(paths, &mplPathEntry::pathId, text);
@@ -41,10 +42,8 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
     // The other value of `source` is AMONG_EXPORTED_PATHS.
-    const auto foundDevice =
-        source == IN_ROUTES
-            ? findDeviceInRoutes(driver, text)
-            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths, text);
+    const auto foundDevice = source == IN_ROUTES ? findDeviceInRoutes(driver, text)
+                                                 : findDeviceOfPath(driver.readExportedPathsForSearch().paths, text);
     if (!foundDevice)
         return 1;
     *device = *foundDevice;

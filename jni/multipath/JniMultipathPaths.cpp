@@ -29,6 +29,7 @@ static mplPathStatus readPathStatus(const RendlowDriver& driver, const mplPathEn
     return status;
 }
 
+// Reads the status of a path. The path must belong to the route of the device that an earlier native has selected.
 jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                       jint pathLength, jobject holder)
 {
@@ -74,18 +75,19 @@ static void changeStateOrResetCounter(mplPathStatus& status, jint item, bool isE
             status.counters[i] = 0;
 }
 
-jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray keyArg,
-                                      jint keyLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
+// Selects a device, and changes the status of one of its paths. `item` says what changes: the state of the path, or one
+// of its counters (see changeStateOrResetCounter()).
+jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray deviceArg,
+                                      jint deviceLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string pathText = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        const std::string deviceText = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
+        const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_NAME_LENGTH);
 
         const Routes routes = driver.readMultipathRoutesOrThrow(
             RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        // The front end can also pass the text of a path here. Then the device that was selected before remains
-        // selected.
+        // If `deviceText` is the text of a path instead, the device that was selected before remains selected.
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
@@ -107,13 +109,14 @@ static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, cons
 {
     for (const mplPathEntry& path : paths) {
         mplPathInfo info{.size = sizeof info};
-        const bool hasThisText = findPath({path}, text) != nullptr;
+        const bool hasThisText = text.size() <= MAX_PATH_TEXT_LENGTH && mpFormatDevId(path.pathId) == text;
         if (hasThisText && driver.call(RM_mplGetPathInfo, &path.pathId, &path.validationId, &info) == RM_STATUS_OK)
             return info;
     }
     return std::nullopt;
 }
 
+// Reads information about a path. The path must belong to the route of the device that an earlier native has selected.
 jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                     jint pathLength, jobject holder)
 {
@@ -161,7 +164,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
                 // Between the two steps, the path is neither part of a route nor exported, so the remote host cannot
                 // use it. So the process must not end before both steps are finished. If a step fails, the path may
                 // remain in this state, so try to export it again.
-                const PathMove delaysProcessEnd;
+                const PathMove delaysProcessEnd;  // until the native returns
                 RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
                 if (status == RM_STATUS_OK)
                     status = driver.call(RM_mplExportPaths, list);
@@ -201,8 +204,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        auto [failed, paths] =
-            driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH, MAX_DRIVER_ENTRIES);
+        auto [failed, paths] = driver.readExportedPaths(MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths

@@ -19,15 +19,17 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
             return RM_STATUS_ERROR;
         }
         auto [failed, paths] = driver.readPathsOfRoute(*route);
-        if (!failed && paths.empty())  // the route had no paths left, so there is nothing to export
+        if (failed)
+            return RM_STATUS_ERROR;
+        if (paths.empty())  // the route has no paths left, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);  // removes invalid paths
-        // The list is also empty if the paths could not be read.
         if (paths.empty())
             return RM_STATUS_ERROR;
-        const mplIdentifier& device = paths[0].validationId;  // all paths of a route lead to the same device
+        // All paths of a route lead to the same device. The driver calls its identifier a validation ID.
+        const mplIdentifier& device = paths[0].validationId;
         const PathList list(mplNullIdentifier, paths);
-        const PathMove delaysProcessEnd;
+        const PathMove delaysProcessEnd;  // until the native returns
         RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
         if (status == RM_STATUS_OK)
             status = driver.call(RM_mplExportPaths, list);
@@ -41,16 +43,17 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
 
 // ---- The control record
 
-// Reads the control record. Members that a record of this type does not use contain zeros.
+// Reads the control record of a route. If the driver fills only the beginning of the record, the rest contains zeros.
 static mplRouteControl readRouteControlSettings(const RendlowDriver& driver, const mplRouteEntry& route,
                                                 const FailureAction& onFailure)
 {
-    mplRouteControl control{.set = {}};
+    mplRouteControl control{.set = {}};  // this is the largest member of a union, so no old bytes remain
     if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
         onFailure.printMessageAndThrow(failed);
     return control;
 }
 
+// Selects a device, and reads the control record of its route.
 jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray deviceArg, jint deviceLength,
                                       jobject holder)
 {
@@ -69,12 +72,13 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         if (!route)
             ON_ROUTE_FAILURE.printMessageAndThrow();
         const mplRouteControl control = readRouteControlSettings(driver, *route, ON_ROUTE_FAILURE);
-        // The multipath driver defines what its six options mean. A set of paths has eight slots, but the Java method
-        // only has arguments for the first three. They stand before the last option.
+        // The multipath driver defines what its six options mean.
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
+        // A route can use a set of paths, which has eight slots for paths.
         const auto isSlotUsed = [&](int index) {
             return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[index].slotInUse : 0;
         };
+        // Java receives only the first three slots. They stand between the fifth and the sixth option.
         setControl(holder, mpFormatDevId(route->routeId), control.controlType, option(0), option(1), option(2),
                    option(3), option(4), isSlotUsed(0), isSlotUsed(1), isSlotUsed(2), option(5));
         return RM_STATUS_OK;
@@ -82,13 +86,14 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 }
 
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
-// the front end uses for the option. Unknown settings have no effect. The multipath driver defines the options.
+// the front end uses for the option. Unknown settings have no effect.
 //
-// Normally, only one of the three EXCLUSIVE_OPTIONS is on: if one of them receives the value 1, the function also
-// switches off the other two. To combine these options, a caller can switch them on with another odd value, such as 3.
+// The value 1 has an additional effect on the three EXCLUSIVE_OPTIONS: it switches one of them on, and the other two
+// off. Another odd value, such as 3, does not change the other two.
 static void changeMultipathRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
+    // Only the multipath driver defines what these options mean.
     constexpr struct Option {
         jint setting;
         uint8_t bit;
@@ -138,21 +143,25 @@ static void changeRouteControlType(mplRouteControl& control, const RendlowDriver
     control.controlType = uint32_t(type);
 }
 
+// Changes one setting in the control record of a route: the control type, or an option of the multipath driver. Only a
+// change of the control type uses `slot` (see changeRouteControlType()).
 jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
                                       jint nameLength, jint setting, jint value, jint slot)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
+        constexpr FailureAction ON_COUNT_FAILURE = {.message =
+                                                        "\nError: Unable to get count of routes; status = %x.\n"};
+        constexpr FailureAction ON_LIST_FAILURE = {
+            .message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
+            .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."};
+        constexpr FailureAction ON_NO_ROUTES = {.message = "\nERROR: No routes configured on the specified platform."};
         const RendlowDriver driver(java.readWwnFromBytes(port));
         if (nameLength > MAX_NAME_LENGTH)  // readTextArgument() then ends the native
             printToStdout("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
-        const Routes routes =
-            driver.readMultipathRoutesOrThrow({.message = "\nError: Unable to get count of routes; status = %x.\n"},
-                                              {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
-                                               .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."},
-                                              {.message = "\nERROR: No routes configured on the specified platform."});
+        const Routes routes = driver.readMultipathRoutesOrThrow(ON_COUNT_FAILURE, ON_LIST_FAILURE, ON_NO_ROUTES);
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route)
             return RM_STATUS_ERROR;

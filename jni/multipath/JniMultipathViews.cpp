@@ -22,9 +22,8 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 // Reads all paths that belong to no route. If the exported paths cannot be read, their list is empty.
 static UnroutedPaths readPathsWithoutRoute(const RendlowDriver& driver)
 {
-    UnroutedPaths unrouted{driver.readFreePaths(),
-                           driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH).paths};
-    mpFilterPathList(unrouted.exported);  // removes invalid paths
+    UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths().paths};
+    mpFilterPathList(unrouted.exported);  // removes invalid paths; the front end also shows the invalid free paths
     return unrouted;
 }
 
@@ -159,8 +158,7 @@ private:
 
 }  // namespace
 
-// Selects the device with this text. Lists the paths of its route, and its other paths. If Java passes the text of a
-// path instead, the native shows the device that is already selected.
+// Selects a device by the text of its identifier. Lists the paths of its route, and its other paths.
 jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jbyteArray deviceArg, jint deviceLength,
                                        jobject holder)
 {
@@ -170,6 +168,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
         const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
+        // If `deviceText` is the text of a path instead, the device that was selected before remains selected.
         driver.selectDeviceByText(deviceText);
         view.show(driver, platform);
         return RM_STATUS_OK;
@@ -191,8 +190,7 @@ static std::string formatPathForPlatform(const RendlowDriver& driver, int32_t pl
 }
 
 // Selects the device to which a path leads. Lists the paths of its route, and its other paths. With the flag
-// `onlySelectHost`, the native ends as soon as it has selected the host. It then returns RM_STATUS_ERROR, because it
-// has not selected a device.
+// `onlySelectHost`, the native only selects the host, and returns RM_STATUS_ERROR.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
                                            jint targetNumber, jint lun, jint /*unused*/, jobject holder,
                                            jboolean onlySelectHost)
@@ -200,7 +198,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, STYLE_OF_TARGET_ROUTE_INFO);
         const HBA_NAME target = java.readWwnFromBytes(targetArg);
-        RendlowDriver driver(java.readHostAndWwpn(host, port));
+        RendlowDriver driver(java.readHostAndWwpn(host, port));  // also selects the host
         if (onlySelectHost)
             return RM_STATUS_ERROR;
 
@@ -208,10 +206,9 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
             {RM_STATUS_ERROR_NOT_SUPPORTED, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
         const std::string path = formatPathForPlatform(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
-        // GetValidationId() returns 0 if it has found the device. Search first in the routes, and then among the
-        // exported paths.
-        if (GetValidationId(driver, path, &device, IN_ROUTES) &&
-            GetValidationId(driver, path, &device, AMONG_EXPORTED_PATHS))
+        const auto findDevice = [&](PathSource source) { return GetValidationId(driver, path, &device, source) == 0; };
+        const bool isFound = findDevice(IN_ROUTES) || findDevice(AMONG_EXPORTED_PATHS);
+        if (!isFound)
             return UNKNOWN_DEVICE;
         driver.selectDevice(device);
         view.show(driver, platform);
@@ -230,7 +227,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
         java.throwIfNull(holder);
 
-        const Paths exported = driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths;
+        const Paths exported = driver.readExportedPathsForSearch().paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);

@@ -144,7 +144,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
         _RM_PRIORITY_LEVEL_LIST priorities{};
         if (const RM_STATUS failed = RM_GetPriorityLevelList(host, port, &priorities))
             return failed;
-        setCurrent(info, priorities.driverValue);
+        setCurrent(info, priorities.driverValue);  // the priority of the port
         if (priorities.levelCount > std::size(priorities.levels))
             return RM_STATUS_ERROR;
         // If the fabric has three levels, they are low, medium and high. If it has fewer, the first level is medium.

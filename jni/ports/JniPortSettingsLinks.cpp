@@ -44,10 +44,10 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
 // ---- Trunks
 
 // Creates a Java int[][] with a row for each port. The row contains the numbers of the port's links. Despite its name,
-// the function reads no names. `rowType` is the Java class int[].
-static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
+// the function reads no names. `intArrayType` is the Java class int[].
+static jobjectArray readTrunkPortNames(Java& java, const JavaClass& intArrayType, const RM_TRUNK_INFO& info)
 {
-    const jobjectArray matrix = rowType.newArray(std::size(info.linkMap));
+    const jobjectArray matrix = intArrayType.newArray(std::size(info.linkMap));
     for (size_t i = 0; i < std::size(info.linkMap); ++i) {
         jint row[sizeof info.linkMap[i]];
         std::ranges::copy(info.linkMap[i], row);
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
     using SetLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TrunkInfo"), entryType = java.lookUpClass("TrunkEntry"),
-                        rowType = java.lookUpClass("[I");
+                        intArrayType = java.lookUpClass("[I");
         const auto setInfo = type.method<void(jint, jint, jint, jboolean, jboolean, ArrayOf<IntArray>)>("setTrunkInfo");
         const auto getList = type.method<ArrayList()>("getTrunkList");
         const auto newEntry = entryType.constructor<>();
@@ -76,7 +76,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         // reset.
         const auto trunks = getUsedEntries(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
-                info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
+                info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, intArrayType, info));
         java.wrapList(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
             const auto hasLink = [&](int link) { return (trunk.links >> link & 1) != 0; };
             const jobject entry = newEntry();

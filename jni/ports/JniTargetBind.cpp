@@ -172,7 +172,8 @@ static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_Binding
     return RM_GetPersistentBinding(host, port, BINDINGS_CONFIGURED, buffer);
 }
 
-// Returns the state that Java receives for a binding. The result always has a value, because all bindings are listed.
+// Returns the state that Java receives for a binding. Unlike getStateOfScsiTarget(), this function always returns a
+// value, because JniGetPersistentBindings() leaves out no binding.
 static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
     // The front end expects the same state for all bindings. (The flag 0x10 has no name in RM_NodeState.)
@@ -237,6 +238,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getType = type.method<jint()>("getConfigOpBindType");
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
+    // Each front end that the natives support has the next three methods. The natives do not call them.
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
         type.throwIfFrontEndLacksMethod<jint()>(method);
 

@@ -55,7 +55,8 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
             java.runCatchingFailure([&] { setInfo = java.getClass(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        // Only the documentation of the remote host's agent says what the three texts and the number mean.
+        // Java receives the three texts and the number in the order of the record. Only the documentation of the remote
+        // host's agent says what they mean.
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
@@ -142,7 +143,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
         list.fill(ports.entries, [&](const RM_VPORT_ENTRY& entry) -> jobject {
             if (entry.wwpn == HBA_NAME{})  // an unused entry
                 return nullptr;
-            // A name is null if the VM could not create its object. The port is listed even without this name.
+            // A name is null if Java could not create its object. The port is listed even without this name.
             const jobject wwpn = GetWWNJObject(java, entry.wwpn), wwnn = GetWWNJObject(java, entry.wwnn);
             const jobject info = newInfo();
             setHost(info, hostArg);

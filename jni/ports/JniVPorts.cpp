@@ -1,6 +1,5 @@
 // Natives that list, create and delete the virtual ports of a Fibre Channel port (NPIV).
 #include <array>
-#include <tuple>
 
 #include "RmVirtualPorts.h"
 #include "jni/support/JniSupport.h"
@@ -37,9 +36,10 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
         const RM_STATUS status = RM_VPReadyStatus(host, port, &readiness, &support);
         // Java also receives bits 1 and 2 of `support`. Their meaning is not known. Ports of this host only set bit 0.
         const bool hasBit1 = (support & 0x2) != 0, hasBit2 = (support & 0x4) != 0;
-        if (status == RM_STATUS_OK)  // std::apply() passes the eight flags of the checklist as separate arguments
-            std::apply([&](auto... areMet) { setSupport(attributes, areMet..., hasBit1, hasBit2); },
-                       createReadinessChecklist(readiness));
+        const auto isMet = createReadinessChecklist(readiness);
+        if (status == RM_STATUS_OK)
+            setSupport(attributes, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6], isMet[7],
+                       hasBit1, hasBit2);
         return status;
     });
 }
@@ -97,6 +97,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
         const auto getName = type.method<String()>("getVportName");
         const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
+        // Each front end that the natives support has this method. The natives do not call it.
         type.throwIfFrontEndLacksMethod<SetChecklist<>>("setVportReadyStatusInfo");
 
         const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
@@ -110,7 +111,8 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
 
         const auto create = hasGeneratedNames ? RM_VPAutoGenCreate : RM_VPCreate;
         const RM_STATUS status = create(address.host, address.port, &record, name.c_str());
-        // After this failure, the virtual port exists, but has not logged in to the fabric.
+        // After this failure, the virtual port exists, but has not logged in to the fabric. Keep it only if it may be
+        // able to log in later.
         if (status == RM_STATUS_ERROR_VPORT_FAILED)
             removeVirtualPortUnlessFabricIsReady(address, record);
         // `record` now contains the names of the new virtual port.
@@ -118,9 +120,9 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
             java.setWwn(wwnn, record.wwnn);
         if (status == RM_STATUS_OK && hasGeneratedNames)
             java.setWwn(wwpn, record.wwpn);
-        // After a failure, the checklist shows which condition is not met.
-        std::apply([&](auto... areMet) { setResult(info, wwpn, wwnn, areMet...); },
-                   createReadinessChecklist(record.readiness));
+        // Java always receives the checklist. After a failure, it shows which condition is not met.
+        const auto isMet = createReadinessChecklist(record.readiness);
+        setResult(info, wwpn, wwnn, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6], isMet[7]);
         return status;
     });
 }

@@ -13,12 +13,12 @@ static std::string findCredentialsFile()
     constexpr char NAME[] = "didadod.so";  // a text file, in spite of its name
     constexpr size_t MAX_PATH_LENGTH = 256, NAME_LENGTH = sizeof NAME - 1;
     char directory[MAX_PATH_LENGTH - NAME_LENGTH] = "";  // leaves space for the name of the file
-    // If the path of the folder fills the whole buffer, its end may be missing. Then use the default folder.
-    const bool isComplete =
-        RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
-    if (isComplete && !*directory)
-        return "";  // the library is not loaded
-    return (isComplete ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
+    const bool isRead = RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK;  // the path ends with "/"
+    const bool isComplete = strlen(directory) < sizeof directory - 1;  // a longer path fills the whole buffer
+    if (!isRead || !isComplete)
+        return std::string(DIREZE_INSTALL_DIR) + "/" + NAME;  // in the default folder
+    const bool isLibraryLoaded = *directory;
+    return isLibraryLoaded ? std::string(directory) + NAME : "";
 }
 
 static void setDefaultCredentials(CIMCredentials& credentials)

@@ -38,12 +38,12 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
 RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values)
 {
     std::vector<KeyValue> stored(values.begin(), values.end());
-    std::forward_list<std::string> maskedValues;
+    std::forward_list<std::string> maskedValues;  // `stored` only points to these texts, so they must not move
     for (auto& [key, value] : stored) {
         jniTrace(" JNI: setCfgFileValue()\n JNI: key: %.*s\n", int(key.size()), key.data());
         if (isPasswordSetting(key)) {
             std::string& maskedValue = maskedValues.emplace_front(value);
-            EncryptPwd(maskedValue.c_str(), maskedValue.data());
+            EncryptPwd(maskedValue.c_str(), maskedValue.data());  // masks the password
             value = maskedValue;
         }
     }

@@ -127,7 +127,8 @@ ManagementSettings readSettingsForFrontEnd()
     char address[256];
     if (getMgmntHostIpAddress(address) != RM_STATUS_OK)
         *address = 0;
-    return {.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
+    constexpr Mode MODE_IF_UNCLEAR = LOCAL;  // if the settings do not belong to any mode
+    return {.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), MODE_IF_UNCLEAR),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
             .isExcluded = isFlagSet(getExclusiveHostMgmnt),
@@ -137,14 +138,16 @@ ManagementSettings readSettingsForFrontEnd()
 
 // Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
 // readSettingsForFrontEnd(). For example, this function can return the mode FULL, and readSettingsForFrontEnd() the
-// mode LOCAL. The purpose of this difference is not known.
+// mode LOCAL. The purpose of this difference is not known, so keep it.
 ManagementSettings readSettingsBeforeChange()
 {
-    return {.mode = findStoredManagementMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
+    constexpr Mode MODE_IF_UNCLEAR = FULL;  // if the settings do not belong to any mode
+    constexpr jint PORT_IF_UNKNOWN = 0;
+    return {.mode = findStoredManagementMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), MODE_IF_UNCLEAR),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),
             .isExcluded = EXCLUDED_FROM_MANAGEMENT.isYes(),
-            .port = readTcpPortOfAgent(0),
+            .port = readTcpPortOfAgent(PORT_IF_UNKNOWN),
             .address = MANAGEMENT_HOST_ADDRESS.read()};
 }
 
@@ -213,17 +216,38 @@ bool writeManagementSettings(const ManagementSettings& newSettings, jint current
     return newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0;
 }
 
-// In the mode SECURED, the members of the management groups can write the settings files. This function gives them this
-// access, or takes it away. The native also calls it if the mode does not change, because an earlier change may have
-// been interrupted.
-RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess)
+// ---- Access of the management groups. In the mode SECURED, their members can write the settings files.
+
+bool isRoot()
 {
-    if (groupsNeedAccess)
-        return AddGroupPrivileges();
-    if (canManagementGroupsWriteSettings())
-        return RemoveGroupPrivileges();
+    return geteuid() == 0;
+}
+
+// Checks before a change whether this process can give the management groups the access that they need afterwards.
+RM_STATUS checkIfGroupAccessCanBeUpdated(bool groupsNeedAccess, bool isAccessChanging)
+{
+    if (isAccessChanging && !hasManagementGroup())
+        return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
+    // Only root can change the access of the groups.
+    if (!isRoot() && groupsNeedAccess != canManagementGroupsWriteSettings())
+        return RM_STATUS_ERROR_WRITING_FILE;
     return RM_STATUS_OK;
 }
+
+// Gives the management groups access to the settings files, or takes it away. The native also calls this function if
+// the access is not changing, because an earlier change may have been interrupted.
+RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess, bool isAccessChanging)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    if (groupsNeedAccess)
+        status = AddGroupPrivileges();
+    else if (canManagementGroupsWriteSettings())
+        status = RemoveGroupPrivileges();
+    // On a system without management groups, this fails. It only matters if the access is changing.
+    return status == RM_STATUS_ERROR_NO_MANAGEMENT_GROUP && !isAccessChanging ? RM_STATUS_OK : status;
+}
+
+// ---- Changing the mode
 
 // Makes the management services use the new settings. If the settings have changed, the services restart. In the mode
 // WITHOUT_DAEMONS, they continue until the next boot.
@@ -255,37 +279,31 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     if (!isKnownMode(after.mode))
         after.mode = before.mode;
 
-    // In the mode SECURED, the management groups need write access to the settings files.
-    const bool groupsNeedAccess = after.mode == SECURED, isRoot = geteuid() == 0;
-    const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
-    if (changesGroupAccess && !hasManagementGroup())
-        return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot &&
-        groupsNeedAccess != canManagementGroupsWriteSettings())  // only root can change the access of the groups
-        return RM_STATUS_ERROR_WRITING_FILE;
+    const bool groupsNeedAccess = after.mode == SECURED;
+    const bool isAccessChanging = groupsNeedAccess != (before.mode == SECURED);
+    if (const RM_STATUS failed = checkIfGroupAccessCanBeUpdated(groupsNeedAccess, isAccessChanging))
+        return failed;
     if (!writeManagementSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RM_STATUS failed = isRoot ? updateGroupAccessToSettings(groupsNeedAccess) : RM_STATUS_OK;
+    const RM_STATUS accessStatus =
+        isRoot() ? updateGroupAccessToSettings(groupsNeedAccess, isAccessChanging) : RM_STATUS_OK;
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
     applySettingsToServices(before, after);
-    // If the mode was SECURED before and remains SECURED, updateGroupAccessToSettings() also fails on a system without
-    // management groups. This failure does not matter, because the access of the groups did not have to change.
-    const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (failed && isFailureRelevant)
-        return failed;
-    java.traceNativeName(" SUCCESS");
-    return RM_STATUS_OK;
+    if (accessStatus == RM_STATUS_OK)
+        java.traceNativeName(" SUCCESS");
+    return accessStatus;
 }
 
 }  // namespace
 
 jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 {
-    // The front end expects BRIDGE_NO_METHOD from this native even if only the VM could not create a text.
+    // If the VM cannot create a Java text, the front end expects BRIDGE_NO_METHOD. Other natives return
+    // BRIDGE_NO_OBJECT in this case.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
-        type.throwIfFrontEndLacksConstructor();
+        type.throwIfFrontEndLacksConstructor();  // checks the version of the front end
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.throwIfNull(holder);
         const ManagementSettings shown = readSettingsForFrontEnd();

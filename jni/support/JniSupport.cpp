@@ -103,12 +103,11 @@ void TerminationBlocker::waitUntilNoneExists()
 static jint runNativeBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
     constexpr jint LOCAL_REFERENCES = 256;  // a native can use this many Java objects at the same time
-    if (options.trace) {
-        // Normally, options.trace is empty, and the trace shows `name`, such as "Java_RmApiJni_JniNewThread". The
-        // traces of some natives have always shown another name. Then options.trace is this name without the prefix
-        // "Java_RmApiJni_".
-        const bool hasOtherName = *options.trace;
-        jniTrace(" JNI: %s%s()\n", hasOtherName ? "Java_RmApiJni_" : name, options.trace);
+    if (options.trace != NO_TRACE) {
+        // The traces of some natives have always shown another name. For all other natives, this text is empty.
+        const char* const otherName = options.trace;
+        const bool hasOtherName = *otherName;
+        jniTrace(" JNI: %s%s()\n", hasOtherName ? "Java_RmApiJni_" : name, otherName);
     }
     if (env->EnsureLocalCapacity(LOCAL_REFERENCES) != JNI_OK) {
         env->ExceptionClear();

@@ -72,7 +72,8 @@ class Java;
 constexpr const char* NO_TRACE = nullptr;
 
 struct NativeOptions {
-    // The name that is printed in the trace. "" means the name of the native itself. NO_TRACE prints no trace.
+    // The name that is printed in the trace, without the prefix "Java_RmApiJni_". "" means the name of the native
+    // itself. NO_TRACE prints no trace.
     const char* trace = "";
     // Whether Java calls the native on a new thread. Some natives have an argument for this, and store it here. If the
     // flag is set, runNative() calls RM_NewThread() before the body, and RM_ThreadExit() after it.
@@ -141,6 +142,7 @@ template <typename Result, typename... Parameters>
 class Method<Result(Parameters...)> {
 public:
     static constexpr auto SIGNATURE = joinNames(JavaName("("), CODE_OF<Parameters>..., JavaName(")"), CODE_OF<Result>);
+    static constexpr char RESULT_CODE = CODE_OF<Result>.text[0];  // such as 'I' for int, or 'L' for an object
 
     Method() = default;
     explicit Method(const JavaMember& member) : m_member(member) {}
@@ -151,7 +153,7 @@ public:
     void callAndPropagateException(jobject object, Argument<Parameters>... arguments) const
     {
         constexpr bool KEEPS_EXCEPTION = true;
-        m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...}, KEEPS_EXCEPTION);
+        m_member.call(object, RESULT_CODE, JavaValues{arguments...}, KEEPS_EXCEPTION);
     }
 
 private:
@@ -283,7 +285,7 @@ public:
     }
     template <typename Signature>
     void throwIfFrontEndLacksMethod(const char* type,
-                                    const char* name)  // see JavaClass::checkFrontEndVersionByMethod()
+                                    const char* name)  // see JavaClass::throwIfFrontEndLacksMethod()
     {
         lookUpClass(type).throwIfFrontEndLacksMethod<Signature>(name);
     }
@@ -410,7 +412,7 @@ private:
 template <typename Result, typename... Parameters>
 auto Method<Result(Parameters...)>::operator()(jobject object, Argument<Parameters>... arguments) const
 {
-    [[maybe_unused]] const jvalue value = m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...});
+    [[maybe_unused]] const jvalue value = m_member.call(object, RESULT_CODE, JavaValues{arguments...});
     if constexpr (std::is_same_v<Result, String>)
         return m_member.java->readText(jstring(value.l));
     else if constexpr (std::is_same_v<Result, StringOrNull>)

@@ -21,44 +21,45 @@ AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::s
 // Returns the value of an attribute, or the default if the attribute is missing. If a required attribute is missing,
 // the native ends.
 template <typename Value>
-static Value getValueOrDefault(const AttributeRow& row, const std::optional<Value>& value,
-                               std::type_identity_t<Value> defaultValue)
+static Value getValueOrDefault(const std::optional<Value>& value, std::type_identity_t<Value> defaultValue,
+                               bool isRequired)
 {
-    if (!value && row.isRequired)
+    if (!value && isRequired)
         throw JavaFailure{BRIDGE_NO_ATTRIBUTE};
     return value.value_or(defaultValue);
 }
 
-// Converts the attribute of a row to an argument for the Java method. `row.number` is the value for a missing number,
-// the number of a bit, or the length of a byte array.
+// Converts the attribute of a row to an argument for the Java method.
 static JavaValue convertAttributeToArgument(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
-        return getValueOrDefault(row, values.findNumber32(row.tag), uint32_t(defaultValue));
+        return getValueOrDefault(values.findNumber32(row.tag), uint32_t(defaultValue), row.isRequired);
     };
     const auto read64 = [&](jlong defaultValue) {
-        return getValueOrDefault(row, values.findNumber64(row.tag), uint64_t(defaultValue));
+        return getValueOrDefault(values.findNumber64(row.tag), uint64_t(defaultValue), row.isRequired);
     };
+    // The meaning of row.number depends on the kind of the row.
+    const jlong numberIfMissing = row.number, bit = row.number, length = row.number;
     switch (row.kind) {
         case AttributeRow::TEXT:
-            return Argument<String>(getValueOrDefault(row, values.findText(row.tag), row.text));
+            return Argument<String>(getValueOrDefault(values.findText(row.tag), row.text, row.isRequired));
         case AttributeRow::NUMBER:
-            return Argument<jint>(read32(row.number));
+            return Argument<jint>(read32(numberIfMissing));
         case AttributeRow::NUMBER64:
-            return Argument<jlong>(read64(row.number));
+            return Argument<jlong>(read64(numberIfMissing));
         case AttributeRow::LOW_BYTE:
             return Argument<jbyte>(uint8_t(read32(0)));
         case AttributeRow::FLAG:
             return Argument<jboolean>(read32(0) != 0);
         case AttributeRow::BIT:
-            return Argument<jboolean>(bool(read32(0) >> row.number & 1));
+            return Argument<jboolean>(bool(read32(0) >> bit & 1));
         case AttributeRow::BIT64:
-            return Argument<jboolean>(bool(read64(0) >> row.number & 1));
+            return Argument<jboolean>(bool(read64(0) >> bit & 1));
         case AttributeRow::WWN:
-            return Argument<Wwn>(getValueOrDefault(row, values.findWwn(row.tag), {}));
+            return Argument<Wwn>(getValueOrDefault(values.findWwn(row.tag), {}, row.isRequired));
         default:
             return Argument<ByteArray>(
-                getValueOrDefault(row, values.findBytes(row.tag, size_t(row.number)), nullByteArray));
+                getValueOrDefault(values.findBytes(row.tag, size_t(length)), nullByteArray, row.isRequired));
     }
 }
 

@@ -61,8 +61,8 @@ constexpr AttributeRow computed(bool (*compute)(const AttributeValues&))        
 constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) { return {.code = CODE_OF<String>.text, .kind = AttributeRow::COMPUTED, .computeText = compute}; }
 // clang-format on
 
-// A value that does not come from the attribute block. The native itself passes it to the setter, as in
-// setInfo(object, values, {Argument<Mac>(mac)}).
+// Returns the row for an argument that does not come from the attribute block. The native itself passes the value of
+// this argument when it calls the setter, as in setInfo(object, values, {Argument<Mac>(mac)}).
 template <typename Type>
 constexpr AttributeRow givenByNative()
 {
@@ -83,7 +83,8 @@ class AttributeSetter {
 public:
     AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows);
 
-    // Calls the Java method. `given` contains a value for each row that was created with row::given(), in this order.
+    // Calls the Java method. `given` contains a value for each row that was created with row::givenByNative(), in the
+    // order of these rows.
     void operator()(jobject object, const AttributeValues& values, JavaValues given = {}) const;
 
 private:

@@ -61,10 +61,10 @@ protected:
 
 template <typename Entry, typename List = Entry>
 struct FetchedEntries : ApiCallBuffer {
-    FetchedEntries(const FetchOptions& options, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
-        : ApiCallBuffer(options, {header, sizeof(Entry), sizeof(List)}, call),
+    FetchedEntries(const FetchOptions& options, size_t headerSize, Callback<RM_STATUS(void*, uint32_t*)> call)
+        : ApiCallBuffer(options, {headerSize, sizeof(Entry), sizeof(List)}, call),
           list(static_cast<List*>(m_bytes.get())),
-          entries(reinterpret_cast<Entry*>(static_cast<char*>(m_bytes.get()) + header), m_count)
+          entries(reinterpret_cast<Entry*>(static_cast<char*>(m_bytes.get()) + headerSize), m_count)
     {
     }
 
@@ -78,21 +78,24 @@ template <typename Entry>
 FetchedEntries<Entry> fetchEntries(const FetchOptions& options,
                                    std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
 {
-    return {options, 0, [&](void* buffer, uint32_t* count) { return call(static_cast<Entry*>(buffer), count); }};
+    constexpr size_t NO_HEADER = 0;  // the buffer begins with the first entry
+    return {options, NO_HEADER,
+            [&](void* buffer, uint32_t* count) { return call(static_cast<Entry*>(buffer), count); }};
 }
 
-// Calls a function that receives a record. The record contains a count, and ends with the array `entries`.
+// Calls a function that receives a record, and returns the entries that this function has stored. The record begins
+// with a header, which contains a count, and ends with the array `entries`.
 template <typename List, typename Entries>
 FetchedEntries<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const FetchOptions& options,
                                                               std::type_identity_t<Callback<RM_STATUS(List*)>> call)
 {
     List example;  // only used to find the offset of the array, because offsetof() does not accept `entries`
-    const auto header = size_t(reinterpret_cast<char*>(&(example.*entries)) - reinterpret_cast<char*>(&example));
-    return {options, header, [&](void* buffer, uint32_t* count) {
+    const auto headerSize = size_t(reinterpret_cast<char*>(&(example.*entries)) - reinterpret_cast<char*>(&example));
+    return {options, headerSize, [&](void* buffer, uint32_t* count) {
                 char* countField = static_cast<char*>(buffer) + options.countOffset;
-                memcpy(countField, count, sizeof *count);
+                memcpy(countField, count, sizeof *count);  // how many entries fit into the buffer
                 const RM_STATUS status = call(static_cast<List*>(buffer));
-                memcpy(count, countField, sizeof *count);
+                memcpy(count, countField, sizeof *count);  // the number of entries that the function has reported
                 return status;
             }};
 }

@@ -226,6 +226,7 @@ struct Argument<IntArray> : JavaValue {
 template <typename Type>
 auto convertJavaValueTo(jvalue value)
 {
+    constexpr bool isArray = CODE_OF<Type>.text[0] == '[';  // such as "[I" for an int[]
     if constexpr (std::is_same_v<Type, jboolean>) {
         return value.z != 0;
     } else if constexpr (std::is_arithmetic_v<Type>) {
@@ -237,24 +238,26 @@ auto convertJavaValueTo(jvalue value)
         return jbyteArray(value.l);
     } else if constexpr (std::is_same_v<Type, IntArray>) {
         return jintArray(value.l);
-    } else if constexpr (CODE_OF<Type>.text[0] == '[') {
+    } else if constexpr (isArray) {
         return jobjectArray(value.l);
     } else {
         return value.l;
     }
 }
 
-// ---- A reference to a lambda or a function. Functions with such a parameter need not be templates. They must not
-// store the Callback, because the lambda can be a temporary object.
+// ---- Callbacks
 
 template <typename Signature>
 class Callback;
 
+// A reference to a lambda or a function. Unlike std::function, it does not copy the lambda, and needs no memory for it.
+// So do not store a Callback: the lambda is often a temporary object.
 template <typename Result, typename... Parameters>
 class Callback<Result(Parameters...)> {
 public:
     template <typename Lambda>
     requires std::is_invocable_v<const Lambda&, Parameters...> Callback(const Lambda& lambda)
+        // These casts are necessary because Lambda can also be the type of a function.
         : m_lambda(reinterpret_cast<const void*>(&lambda)), m_call([](const void* lambda, Parameters... arguments) {
               return static_cast<Result>((*reinterpret_cast<const Lambda*>(const_cast<void*>(lambda)))(arguments...));
           })

@@ -160,13 +160,15 @@ jvalue Java::convertArgumentToJava(const JavaValue& value)
             writeInts(jintArray(object), {static_cast<const jint*>(value.data), value.count});
             break;
         case JavaValue::WWN:
-        case JavaValue::MAC:
+        case JavaValue::MAC: {
+            const auto name = loadLe<HBA_NAME>(&value.value);  // value.value contains the 8 bytes of the name itself
             object = lookUpNameMembers(value.kind).constructor.construct({});
             if (value.kind == JavaValue::WWN)
-                setWwn(object, loadLe<HBA_NAME>(&value.value));
+                setWwn(object, name);
             else
-                setMac(object, loadLe<HBA_NAME>(&value.value));
+                setMac(object, name);
             break;
+        }
     }
     return {.l = object};
 }
@@ -256,7 +258,7 @@ void Java::setWwn(jobject wwn, HBA_NAME name)
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::WWN).set)(wwn, name);
 }
 
-// `address` contains the 6 bytes of the MAC address, followed by two zero bytes (see readMac()).
+// `address` contains the 6 bytes of the MAC address, followed by two zero bytes. Java receives all 8 bytes.
 void Java::setMac(jobject mac, HBA_NAME address)
 {
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::MAC).set)(mac, address);

@@ -4,18 +4,18 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 
 // In the public headers, this attribute has only a number, and no name that says what it contains.
-static constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
+static constexpr uint16_t PHYSICAL_PORT_NAME = CnaHbaAttr559;
 
-// Appends the attributes of an iSCSI or NIC function.
+// Appends the attributes of an iSCSI or NIC function. Keep their order, because it is a part of the block's format.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
-    appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
+    appendAvailableAttributes(block, function, CONVERGED_DATA, {Manufacturer, SerialNumber, Model});
     appendMacAddress(block, function);
-    appendAvailableAttributes(block, function, CONVERGED_MODEL,
+    appendAvailableAttributes(block, function, CONVERGED_DATA,
                               {FamilyCode, SubsystemVendorId, SubsystemDeviceId, FunctionType, PciBusNumber,
-                               PciFunctionNumber, PHYSICAL_PORT_NUMBER, PortState, PhysicalPortState});
+                               PciFunctionNumber, PHYSICAL_PORT_NAME, PortState, PhysicalPortState});
     if (kind == PortKind::Nic)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL, {SriovState});
+        appendAvailableAttributes(block, function, CONVERGED_DATA, {SriovState});
 }
 
 // Appends the attributes of a Fibre Channel port.
@@ -45,8 +45,8 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     }
     if (kind == PortKind::Fcoe) {
         block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
-        appendAvailableAttributes(block, port, CONVERGED_MODEL,
-                                  {SerialNumber, Model, PHYSICAL_PORT_NUMBER, PortState, PhysicalPortState});
+        appendAvailableAttributes(block, port, CONVERGED_DATA,
+                                  {SerialNumber, Model, PHYSICAL_PORT_NAME, PortState, PhysicalPortState});
     } else if (const RM_STATUS failed = appendFcPortAttributes(block, port, fc)) {
         return failed;
     }
@@ -63,9 +63,10 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     PortKind kind;
     readPortKindAndRefreshAttributes(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;
-    const bool withState = kind == PortKind::Fc;  // the state of an FCoE function comes from CONVERGED_MODEL
+    // The state of an FCoE function comes from the data of converged adapters (see appendPortAttributes()).
+    const bool needsPortState = kind == PortKind::Fc;
     if (!isNicOrIscsi(kind))
-        if (const RM_STATUS failed = readFcPort(*port, __func__, withState, fc))
+        if (const RM_STATUS failed = readFcPort(*port, __func__, needsPortState, fc))
             return failed;
 
     CallerBlockWriter block(entries, count, used, size);
@@ -76,7 +77,7 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
         return block.finalStatus(failed);
     appendExtendedAttributeSupport(block, *port);
     if (kind != PortKind::Fc)
-        appendAvailableAttributes(block, *port, CONVERGED_MODEL, {AdapterIdString});
+        appendAvailableAttributes(block, *port, CONVERGED_DATA, {AdapterIdString});
     if (RizIsRunningInVM())
         block.addNumber32(DiscoveryInVirtualMachine, 1);
     return block.finalStatus(fc.isOverheated ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);

@@ -12,17 +12,30 @@
 // never has this value.
 static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
+// In the public headers, these attributes have only a number, and no names that say what they contain.
+enum : uint16_t {
+    FUNCTION_INSTANCE = CnaHbaAttr558,   // the number of the function among the functions of the same kind
+    PHYSICAL_PORT_NAME = CnaHbaAttr559,  // also a number
+    PHYSICAL_PORT_NUMBER = CnaHbaAttr595,
+    PXE_BIOS_VERSION = CnaHbaAttr596,
+    CONTROLLER_NAME = NicHbaAttr567,
+    CONTROLLER_TYPE = NicHbaAttr568,
+    CONTROLLER_PROTOCOLS = NicHbaAttr569,
+    MAX_CONTROLLERS = NicHbaAttr570,
+    AVAILABLE_NETWORK_BOOT_TYPES = NicHbaAttr592,
+    SELECTED_NETWORK_BOOT_TYPE = NicHbaAttr593,
+};
+
 // ---- Attributes of several kinds of ports
 
-// Appends the attributes that FCoE, iSCSI and NIC functions have in common. CnaHbaAttr596 is the version of the PXE
-// BIOS.
+// Appends the attributes that FCoE, iSCSI and NIC functions have in common.
 static void appendConvergedFunctionAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(
-        block, function, CONVERGED_MODEL,
+        block, function, CONVERGED_DATA,
         {IPLFilename, NCSIVersion, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
-         UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFIiSCSIVersion, OemIndicator, CnaHbaAttr596, VNTagState,
-         PCIExpressLinkSpeed, PCIExpressBusWidth, HBATemperature, AdapterIdString});
+         UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFIiSCSIVersion, OemIndicator, PXE_BIOS_VERSION,
+         VNTagState, PCIExpressLinkSpeed, PCIExpressBusWidth, HBATemperature, AdapterIdString});
 }
 
 static void appendDiagnosticsVersion(AttributeWriter& block, const HBA_NAME& port)
@@ -42,34 +55,29 @@ static void appendAttributeLevel(AttributeWriter& block)
 
 // ---- iSCSI and NIC functions
 
-// Appends the attributes of an iSCSI or NIC function. Some attributes have names with only a number:
-// - CnaHbaAttr558 is the number of the function's instance.
-// - CnaHbaAttr559 and CnaHbaAttr595 are two numbers of the physical port: the service calls them PortName and
-//   PortNumber.
-// - NicHbaAttr567 to NicHbaAttr570 are the name of the controller, its type, its protocols, and the largest number of
-//   controllers.
-// - NicHbaAttr592 and NicHbaAttr593 are the available types of network boot, and the selected type.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     const bool isNic = kind == PortKind::Nic;
     appendHostName(block, HostName);
     appendAvailableAttributes(
-        block, function, CONVERGED_MODEL,
+        block, function, CONVERGED_DATA,
         {Manufacturer, SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
          BootCodeVersion, BootBiosVersion, DriverName, DriverVersion, HardwareVersion});
     if (isNic)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
+        appendAvailableAttributes(block, function, CONVERGED_DATA,
+                                  {AVAILABLE_NETWORK_BOOT_TYPES, SELECTED_NETWORK_BOOT_TYPE, BootBiosState});
     appendConvergedFunctionAttributes(block, function);
-    appendAvailableAttributes(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
+    appendAvailableAttributes(block, function, CONVERGED_DATA, {VendorId, NumberOfPorts, DeviceId});
     appendDiagnosticsVersion(block, function);
     appendMacAddress(block, function);
-    appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                              {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
-                               CnaHbaAttr595, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
+    appendAvailableAttributes(
+        block, function, CONVERGED_DATA,
+        {FamilyCode, FunctionType, FUNCTION_INSTANCE, PciBusNumber, PciFunctionNumber, PHYSICAL_PORT_NAME,
+         PHYSICAL_PORT_NUMBER, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
     appendAttributeLevel(block);
     if (isNic)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                                  {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
+        appendAvailableAttributes(block, function, CONVERGED_DATA,
+                                  {CONTROLLER_NAME, CONTROLLER_TYPE, CONTROLLER_PROTOCOLS, MAX_CONTROLLERS});
     appendExtendedAttributeSupport(block, function);
 }
 
@@ -220,14 +228,13 @@ static void appendPciIds(AttributeWriter& block, const PciIds& ids)
     block.addNumber32(DeviceId, ids.device);
 }
 
-// Appends the attributes that identify an FCoE function. CnaHbaAttr559 and CnaHbaAttr595 are two numbers of its
-// physical port, which the management service calls PortName and PortNumber.
+// Appends the attributes that identify an FCoE function.
 static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& port)
 {
-    appendAvailableAttributes(
-        block, port, CONVERGED_MODEL,
-        {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
-         BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion});
+    appendAvailableAttributes(block, port, CONVERGED_DATA,
+                              {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion,
+                               FirmwareVersionOnFlash, BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus,
+                               PHYSICAL_PORT_NAME, PHYSICAL_PORT_NUMBER, HardwareVersion});
     appendConvergedFunctionAttributes(block, port);
 }
 
@@ -252,6 +259,7 @@ static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, c
                                                        const FcPort& fc)
 {
     const uint32_t type = appendAndReturnFunctionType(block, port);
+    const bool isSli3 = type == FUNCTION_TYPE_FC;  // all other types are ports of SLI-4 adapters
     appendAvailableAttributes(block, port, INVENTORY, {OemIndicator});
     block.addNumber32(NumberOfPorts, fc.adapter.NumberOfPorts);
     appendValue(block, FabricName, fc.port.FabricName);
@@ -263,7 +271,7 @@ static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, c
         appendPciIds(block, fc.ids);
 
     appendAvailableAttributes(block, port, INVENTORY, {SliMode});
-    if (type != FUNCTION_TYPE_FC)
+    if (!isSli3)
         appendSli4FirmwareVersions(block, port, fc, type);
     else if (!appendSli3FirmwareVersions(block, port, fc))
         return RM_STATUS_OK;
@@ -296,9 +304,9 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         return block.finalStatus();
     }
 
-    constexpr bool WITH_STATE = false;
+    constexpr bool WITHOUT_PORT_STATE = false;
     FcPort fc;
-    if (const RM_STATUS failed = readFcPort(*port, __func__, WITH_STATE, fc))
+    if (const RM_STATUS failed = readFcPort(*port, __func__, WITHOUT_PORT_STATE, fc))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);

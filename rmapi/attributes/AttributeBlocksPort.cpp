@@ -126,17 +126,33 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
 
 // ---- The complete block
 
-// Appends additional counters of 10GBASE-T ports, for example the temperature of the PHY (CnaPortStat827) and its CRC
-// errors (CnaPortStat838). CnaPortText845 and CnaPortText846 are the versions of the PHY's configuration and firmware.
-// Keep the order, because it is a part of the block's format.
+// Appends additional counters of 10GBASE-T ports. Keep the order, because it is a part of the block's format.
 static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
-    appendAvailableAttributes(
-        block, port, CONVERGED_MODEL,
-        {CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
-         CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
-         CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
-         CnaPortStat838, CnaPortText845, CnaPortText846});
+    appendAvailableAttributes(block, port, CONVERGED_DATA,
+                              {
+                                  CnaPortStat840,  // whether the remote port reports a fault
+                                  CnaPortStat841,  // diagnostic status of the PHY
+                                  CnaPortStat825,  // state of the link
+                                  CnaPortStat824,  // status of the auto-negotiation
+                                  CnaPortStat832,  // time since the link came up
+                                  CnaPortStat826,  // estimated length of the cable
+                                  CnaPortStat827,  // temperature of the PHY
+                                  CnaPortStat828,  // signal-to-noise ratio of wire pair A
+                                  CnaPortStat829,  // of wire pair B
+                                  CnaPortStat830,  // of wire pair C
+                                  CnaPortStat831,  // of wire pair D
+                                  CnaPortStat833,  // mean squared error of wire pair A
+                                  CnaPortStat834,  // of wire pair B
+                                  CnaPortStat835,  // of wire pair C
+                                  CnaPortStat836,  // of wire pair D
+                                  CnaPortStat839,  // speed of signals in the cable
+                                  CnaPortStat855,  // reason why the link went down
+                                  CnaPortStat837,  // frame errors
+                                  CnaPortStat838,  // CRC errors
+                                  CnaPortText845,  // version of the configuration of the PHY
+                                  CnaPortText846,  // version of the firmware of the PHY
+                              });
 }
 
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -153,7 +169,7 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
     if (hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS))
         appendExtendedCounters(block, *port);
     if (kind == PortKind::Nic)
-        appendAvailableAttributes(block, *port, CONVERGED_MODEL, {VepaState});
+        appendAvailableAttributes(block, *port, CONVERGED_DATA, {VepaState});
     return block.finalStatus();
 }
 
@@ -169,15 +185,15 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
     readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
-    // The attributes are used only for a Fibre Channel port. For an FCoE function, this read only checks whether the
-    // port can be used.
+    // An FCoE function gets its state from the data of converged adapters. For such a function, this call only checks
+    // whether the port can be used.
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
 
-    uint16_t used = 0;  // begins with 0, because the parameter size does not include the number of entries
+    uint16_t used = 0;  // the size of the appended entries
     char* position = static_cast<char*>(entries);
     const auto append = [&](uint16_t tag, uint32_t state) {
         position = appendInt32Attribute(count, position, tag, state, &used, size);
@@ -190,15 +206,17 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     const uint8_t* name = port.wwn;
     trace(TRACE_DETAIL, "\nRizCNAGetPortState : ObjectPort = %02X-%02X-%02X-%02X-%02X-%02X\n", name[0], name[1],
           name[2], name[3], name[4], name[5]);
-    RM_STATUS status = RM_STATUS_OK;
+    RM_STATUS readStatus = RM_STATUS_OK;
     for (const auto& state : STATES) {
         uint32_t value = 0;
-        status = RizGetCNAAttrInt32(port, state.tag, &value);
-        if (status != RM_STATUS_OK)
+        readStatus = RizGetCNAAttrInt32(port, state.tag, &value);
+        if (readStatus != RM_STATUS_OK)
             continue;
         trace(TRACE_DETAIL, "\nRizCNAGetPortState : %s = %d", state.name, value);
         if (const RM_STATUS failed = append(state.tag, value))
             return failed;
     }
-    return used ? RM_STATUS_OK : status;
+    // One of the two states is enough.
+    const bool hasEntry = used > 0;
+    return hasEntry ? RM_STATUS_OK : readStatus;
 }

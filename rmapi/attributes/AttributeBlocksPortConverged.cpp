@@ -5,45 +5,74 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 
-// Appends the attributes of an iSCSI or NIC function. Some attributes have names with only a number:
-// - CnaPortAttr784 is the largest possible MTU, and NicPortAttr805 is the present MTU.
-// - CnaPortAttr785, CnaPortAttr786 and CnaPortAttr801 are the iSCSI properties LDTO, DefaultETO and MaxCDBLength.
-// - NicPortText803 is the name of the network interface. CnaPortText804 is the permanent MAC address.
-// - CnaPortText819 to CnaPortText822 are the name, the outer VLAN, and the minimum and maximum bandwidth of a vNIC.
-// - The other NicPortText attributes are the addresses and capabilities of the network interface. They are empty on
-//   Linux, but the block contains them nevertheless.
+// In the public headers, these attributes have only a number, and no names that say what they contain.
+enum : uint16_t {
+    MAX_MTU = CnaPortAttr784,
+    CURRENT_MTU = NicPortAttr805,
+    ISCSI_LDTO = CnaPortAttr785,
+    ISCSI_DEFAULT_ETO = CnaPortAttr786,
+    ISCSI_MAX_CDB_LENGTH = CnaPortAttr801,
+    PERMANENT_MAC_ADDRESS = CnaPortText804,
+
+    // A virtual NIC
+    IS_VNIC = CnaPortAttr818,
+    VNIC_NAME = CnaPortText819,
+    VNIC_OUTER_VLAN = CnaPortAttr820,
+    VNIC_MIN_BANDWIDTH = CnaPortText821,
+    VNIC_MAX_BANDWIDTH = CnaPortText822,
+
+    // The network interface. All these texts except the name are empty on Linux.
+    INTERFACE_NAME = NicPortText803,
+    ADDRESS_ORIGIN = NicPortText806,
+    IPV4_ADDRESS = NicPortText807,
+    IPV4_SUBNET_MASK = NicPortText808,
+    IPV4_GATEWAY = NicPortText809,
+    IP_ENDPOINT_NAME = NicPortText810,
+    IP_INTERFACE_TYPE = NicPortText811,
+    CAPABILITIES = NicPortText812,
+    ENABLED_CAPABILITIES = NicPortText813,
+    LINK_TECHNOLOGY = NicPortText814,
+    PROTOCOL_INTERFACE_TYPE = NicPortText843,
+    IPV6_ADDRESS = NicPortText844,
+    IPV6_GATEWAY = NicPortText857,
+
+    // The link
+    PORT_INFO = CnaPortText842,  // always "Not Available"
+    CONNECTOR_TYPE = CnaPortAttr852,
+    PHY_TYPE = CnaPortAttr866,
+    SPEED_MODE = CnaPortAttr850,  // whether the port negotiates its speed or has a fixed speed
+    CABLE_LENGTH = CnaPortAttr851,
+    NEGOTIABLE_SPEEDS = CnaPortText847,
+    FIXED_SPEEDS = CnaPortText848,  // the speeds that an administrator can set
+};
+
+// Appends the attributes of an iSCSI or NIC function.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
-    appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                              {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
-                               CnaPortAttr801, CnaPortText804, MacAddressText});
-    // CnaPortAttr818 says whether the function is a virtual NIC. Only a virtual NIC has the four attributes that
-    // follow.
-    uint32_t enabled = 0;
-    if (RizGetCNAAttrInt32(function, CnaPortAttr818, &enabled) == RM_STATUS_OK)
-        block.addNumber32(CnaPortAttr818, enabled);
-    if (enabled)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                                  {CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822});
+    appendAvailableAttributes(block, function, CONVERGED_DATA,
+                              {PortWWN, MAX_MTU, ISCSI_LDTO, ISCSI_DEFAULT_ETO, CNAType, PortSupportedSpeed,
+                               ISCSI_MAX_CDB_LENGTH, PERMANENT_MAC_ADDRESS, MacAddressText});
+    uint32_t isVnic = 0;
+    if (RizGetCNAAttrInt32(function, IS_VNIC, &isVnic) == RM_STATUS_OK)
+        block.addNumber32(IS_VNIC, isVnic);
+    if (isVnic)
+        appendAvailableAttributes(block, function, CONVERGED_DATA,
+                                  {VNIC_NAME, VNIC_OUTER_VLAN, VNIC_MIN_BANDWIDTH, VNIC_MAX_BANDWIDTH});
     if (kind == PortKind::Nic)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                                  {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
-                                   NicPortText809, SriovState, NicPortText810, NicPortText811, NicPortText812,
-                                   NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843});
+        appendAvailableAttributes(
+            block, function, CONVERGED_DATA,
+            {INTERFACE_NAME, CURRENT_MTU, ADDRESS_ORIGIN, IPV4_ADDRESS, IPV4_SUBNET_MASK, IPV4_GATEWAY, SriovState,
+             IP_ENDPOINT_NAME, IP_INTERFACE_TYPE, CAPABILITIES, ENABLED_CAPABILITIES, LINK_TECHNOLOGY, IPV6_ADDRESS,
+             IPV6_GATEWAY, PROTOCOL_INTERFACE_TYPE});
     else
-        appendAvailableAttributes(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
+        appendAvailableAttributes(block, function, CONVERGED_DATA, {IscsiBootBiosState});
 }
 
-// Appends the state, the type and the speed of the link. Some attributes have names with only a number:
-// - CnaPortAttr852 and CnaPortAttr866 are the type and the kind of the interface. CnaPortAttr851 is the length of the
-//   cable.
-// - CnaPortText847 lists the speeds that the port can negotiate, and CnaPortText848 those that an administrator can set
-//   instead. CnaPortAttr850 says which of these two modes is configured.
-// - CnaPortText842 is never available.
+// Appends the state, the type and the speed of the link.
 static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
-    appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                              {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
+    appendAvailableAttributes(block, function, CONVERGED_DATA,
+                              {PortState, PhysicalPortState, PORT_INFO, CONNECTOR_TYPE, PHY_TYPE});
     // The management service reports the configured speed together with the cable length and the lists of speeds. If it
     // has not reported the configured speed, the other values are unknown, too.
     char configuredSpeed[256] = "";
@@ -51,8 +80,8 @@ static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& functio
         !*configuredSpeed)
         return;
     appendValue(block, ForcedLinkSpeed, configuredSpeed);
-    appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                              {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
+    appendAvailableAttributes(block, function, CONVERGED_DATA,
+                              {SPEED_MODE, CABLE_LENGTH, NEGOTIABLE_SPEEDS, FIXED_SPEEDS});
 }
 
 // Reads the speed or bandwidth with the tag `sourceTag`, and appends it with the tag `tag`. These tags differ only if

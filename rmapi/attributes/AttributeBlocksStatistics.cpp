@@ -98,7 +98,7 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
 }
 
 // Reads the counters of the HBA API. `handle` receives its handle for the port. `caller` and `separator` appear only in
-// traces (see PortSemaphore).
+// the trace: `separator` stands before a number there (see HbaApiPort).
 static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
                                   PortCounters& counters)
 {
@@ -165,7 +165,7 @@ static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port
         uint32_t value = 0;
         // In the data of converged adapters, CnaStat1063 has 64 bits, and the other counters have 32 bits.
         if (tag == CnaStat1063)
-            appendAvailableAttributes(block, port, CONVERGED_MODEL, {tag});
+            appendAvailableAttributes(block, port, CONVERGED_DATA, {tag});
         else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
             block.addNumber64(tag, value);
     }
@@ -186,8 +186,8 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (!isNicOrIscsi(kind)) {
         PortCounters counters{};
         HBA_HANDLE handle = 0;
-        constexpr char TRACE_SEPARATOR[] = " ";  // appears only in the trace, before a number in brackets
-        if (const RM_STATUS failed = readPortCounters(*port, __func__, TRACE_SEPARATOR, handle, counters))
+        constexpr char BLANK[] = " ";  // only for a line of the trace: "releaseHbaSemaphore (3)"
+        if (const RM_STATUS failed = readPortCounters(*port, __func__, BLANK, handle, counters))
             return failed;
         // The block of a port with converged counters does not contain ErrorFrames.
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
@@ -209,8 +209,8 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 {
     PortCounters counters{};
     HBA_HANDLE handle = 0;
-    constexpr char NO_TRACE_SEPARATOR[] = "";  // only for the trace: "(5)", where buildPortStatistics() writes " (5)"
-    if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
+    constexpr char NO_BLANK[] = "";  // only for a line of the trace: "releaseHbaSemaphore(3)"
+    if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_BLANK, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendCounters(block, counters, VERSION_2, PORT_COUNTERS);

@@ -11,7 +11,7 @@
 
 // ---- Sources that find values by their tag
 
-const AttributeSource CONVERGED_MODEL = {RizGetCNAAttrString, RizGetCNAAttrInt32, RizGetCNAAttrInt64};
+const AttributeSource CONVERGED_DATA = {RizGetCNAAttrString, RizGetCNAAttrInt32, RizGetCNAAttrInt64};
 const AttributeSource INVENTORY = {RizGetFCAttrStringByWwn, RizGetFCAttrInt32ByWwn, RizGetFCAttrInt64ByWwn};
 
 static RM_AttributeType getAttributeType(uint16_t tag)
@@ -98,7 +98,7 @@ void appendExtendedAttributeSupport(AttributeWriter& block, const HBA_NAME& port
 
 // ---- Data of an adapter
 
-RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc)
+RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortState, FcPort& fc)
 {
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
@@ -114,7 +114,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
         fc.family = AdapterFamily(fc.board);
         fc.isOverheated = GetBoardTemp(fc.board, &fc.temperature) == RM_STATUS_ERROR_HBA_OVERHEAT;
     }
-    if (withState)
+    if (needsPortState)
         updateFCPortState(port, &fc.port.PortState);
     fc.hasIds = getOrReadPciIds(fc.board, fc.ids);
     return RM_STATUS_OK;

@@ -43,8 +43,8 @@ struct AttributeSource {
     RM_STATUS (*number32)(HBA_NAME port, uint32_t tag, uint32_t* value);
     RM_STATUS (*number64)(HBA_NAME port, uint32_t tag, uint64_t* value);
 };
-extern const AttributeSource CONVERGED_MODEL;  // the data of converged adapters
-extern const AttributeSource INVENTORY;        // the data of Fibre Channel adapters
+extern const AttributeSource CONVERGED_DATA;  // the data of converged adapters
+extern const AttributeSource INVENTORY;       // the data of Fibre Channel adapters
 
 // Appends each of the attributes for which the source has a value.
 void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
@@ -126,10 +126,10 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// Fills the record fc. Use fc.port.PortState only if withState is true: otherwise it does not show whether the port is
-// out of service (see updateFCPortState()). Returns RM_STATUS_OK, RM_STATUS_ERROR_NOT_FOUND if the port is unknown,
-// RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired, or a status of the HBA API.
-RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc);
+// Fills the record fc. Use fc.port.PortState only if needsPortState is true: otherwise it does not show whether the
+// port is out of service (see updateFCPortState()). Returns RM_STATUS_OK, RM_STATUS_ERROR_NOT_FOUND if the port is
+// unknown, RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired, or a status of the HBA API.
+RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortState, FcPort& fc);
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);
 

@@ -38,7 +38,8 @@ static RM_STATUS checkNotNullAndFindFcoeBoard(const HBA_NAME& port, const void* 
 }
 
 // Returns a status of the driver library as an RM_STATUS. The codes KDL_OK, KDL_FAILED and KDL_NOT_SUPPORTED have the
-// same numbers as RM_STATUS_OK, RM_STATUS_ERROR and RM_STATUS_ERROR_NOT_SUPPORTED.
+// same numbers as RM_STATUS_OK, RM_STATUS_ERROR and RM_STATUS_ERROR_NOT_SUPPORTED. The caller receives all other codes
+// of the driver library unchanged.
 static RM_STATUS convertDriverStatus(int status)
 {
     return RM_STATUS(status);
@@ -169,8 +170,9 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (status != KDL_OK)
         return convertDriverStatus(status);
 
-    // If the list has no entry, the port may log in at every fabric and switch. Return an entry that says this. The
-    // flag FCF_CONNECT_SWITCH_NAME keeps the value that the driver library has returned.
+    // If the list has no entry, the port may log in at every fabric and switch. Fill the first entry with wildcards,
+    // which have this meaning, although `numberOfEntries` is 0. The flag FCF_CONNECT_SWITCH_NAME keeps the value that
+    // the driver library has returned.
     if (read.count == 0) {
         read.fabric = read.switchName = WILDCARD_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;

@@ -12,26 +12,33 @@
 
 // ---- Attributes
 
+// Returns the number by which the log distinguishes the results of readAttributes().
+static int getResultNumberForLog(HBA_STATUS status, int readCount, bool hasSucceeded)
+{
+    enum { SECOND_READ_FAILED = 1, HAS_NO_NAME = 2, FIRST_READ_FAILED = 3, SUCCEEDED = 4 };
+    if (hasSucceeded)
+        return SUCCEEDED;
+    if (status == HBA_STATUS_ERROR_STALE_DATA)
+        return HAS_NO_NAME;
+    return readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
+}
+
 // Reads the attributes of a port. If the HBA API reports that the attributes are out of date (stale), this function
 // refreshes them and reads them again. If they are still stale, but contain the name of the port, the function returns
 // RM_STATUS_OK. After a failure, it returns the status of the HBA API.
 static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
-    enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the log contains these numbers
     int readCount = 0;
     const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
         ++readCount;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
-    int outcome = SUCCEEDED;
-    if (status == HBA_STATUS_ERROR_STALE_DATA)
-        outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? HAS_NO_NAME : SUCCEEDED;
-    else if (status != HBA_STATUS_OK)
-        outcome = readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
-    // The text of this log line is fixed. It announces that the caller, RIZ_CNA_FCOE_GetPortAttributes(), releases the
-    // semaphore next. The number is not an argument of releaseHbaSemaphore: it is `outcome`, which no other line logs.
-    trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
-    return outcome == SUCCEEDED ? RM_STATUS_OK : status;
+    const bool isStaleButNamed = status == HBA_STATUS_ERROR_STALE_DATA && toHbaName(attributes.PortWWN) != HBA_NAME{};
+    const bool hasSucceeded = status == HBA_STATUS_OK || isStaleButNamed;
+    // The caller releases the semaphore after this function.
+    trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ",
+          getResultNumberForLog(status, readCount, hasSucceeded));
+    return hasSucceeded ? RM_STATUS_OK : status;
 }
 
 RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes)

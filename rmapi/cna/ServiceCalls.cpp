@@ -25,7 +25,7 @@ private:
     RM_STATUS addFunctionsOfController(int32_t controller);
     RM_STATUS addDeadNicFunction(int32_t nic, const MAL_ControllerProperties& controller);
     // Writes the failed call to the log, sets the count that the caller receives, and returns `status`.
-    RM_STATUS logFailureAndSetPortCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
+    RM_STATUS logFailureAndSetPortCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count);
 
     RM_DEAD_NIC_PORT* const m_ports;
     const uint32_t m_capacity;
@@ -73,12 +73,13 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
 {
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
-        return logFailureAndSetPortCount("MAL_GetBCProperties", controller, failed);
+        return logFailureAndSetPortCount("MAL_GetBCProperties", controller, failed, /* count */ 0);
     const TagList functions(MAL_EnumerateHbas, controller, MAL_NIC_FUNCTIONS);
     if (functions.status)
-        return logFailureAndSetPortCount("MAL_EnumerateHbas", controller, functions.status);
+        return logFailureAndSetPortCount("MAL_EnumerateHbas", controller, functions.status, /* count */ 0);
+    // A function without a MAC address does not stop the search. But if it is the last function, the result is its
+    // status RM_STATUS_ERROR_PARTIAL_DATA.
     RM_STATUS status = RM_STATUS_OK;
-    // If the search does not stop early, the status of the last function is returned.
     for (size_t i = 0; i < functions.size() && !mustStopNicSearch(status); ++i)
         status = addDeadNicFunction(functions[i], properties);
     return status;
@@ -91,7 +92,7 @@ RM_STATUS DeadPorts::fillPortList()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
-        return logFailureAndSetPortCount("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
+        return logFailureAndSetPortCount("MAL_EnumerateBandcores", MAL_ROOT, controllers.status, /* count */ 0);
     RM_STATUS status = RM_STATUS_OK;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);

@@ -31,7 +31,8 @@ RM_STATUS sendSli3BeaconCommand(int board, SliMailbox& mailbox, const char* func
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
     const int result = sendCommandWithRetries(board, repeated::BEACON, mailbox);
-    traceBeaconReply(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
+    constexpr int NO_CONFIG_STATUS = 0;  // only configuration commands of SLI-4 adapters have this status
+    traceBeaconReply(function, result, NO_CONFIG_STATUS, result == KDL_OK ? 0 : mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;
     if (result == KDL_OVERHEATED)

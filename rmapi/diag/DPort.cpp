@@ -132,14 +132,15 @@ static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& r
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
     const bool isStopped = sendDPortTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
-    LinkDiagnosticState link(board);  // ends the diagnostic state that startDPortTestOnAdapter() has entered
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
-    // end() sends the command that ends the diagnostic state, and then resets the port if necessary. The two steps have
-    // separate statuses. A test that was canceled only counts as canceled if the reset has succeeded.
+    // The link is still in the diagnostic state that startDPortTestOnAdapter() has entered. end() first sends the
+    // command that ends this state, and then resets the port if necessary. It returns the status of the reset, and
+    // leaveResult() returns the status of the command.
+    LinkDiagnosticState link(board);
     const RM_STATUS resetStatus = link.end(needsReset);
-    const RM_STATUS leaveStatus = link.leaveResult();
-    if (wasCanceled)
+    const RM_STATUS commandStatus = link.leaveResult();
+    if (wasCanceled)  // a test only counts as canceled if the reset has succeeded
         storeResultsOfCanceledTest(record.results, resetStatus);
 
     // If the port has no link, the adapter returns a result, but no measured values.
@@ -147,7 +148,7 @@ static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& r
     if (record.OverallTestResult && !hasValues)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
     // RM_STATUS_ERROR_TEST_RUNNING would make callers wait for the end of the test, which has already ended.
-    return leaveStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : leaveStatus;
+    return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
 }
 
 // Ends a test whose results could not be read, and resets the port. Returns the reason `readStatus`, or RM_STATUS_OK if
@@ -165,13 +166,12 @@ static RM_STATUS endTestAfterReadFailure(int board, _RM_DIAG_RESULTS_DPORT& reco
         sendDPortTestCommand(board, DPORT_STOP);
     // The link is in the diagnostic state in any case. The reset brings the port back into service.
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
-    // A canceled test needs no results. So a missing link is no failure of this test, but a failed reset is one. All
-    // other tests without results have failed.
-    const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
-    if (!isEndOfCanceledTest)
-        return readStatus;
-    storeResultsOfCanceledTest(record.results, resetStatus);
-    return resetStatus == RM_STATUS_OK ? RM_STATUS_OK : readStatus;
+    // A canceled test needs no results. So it succeeds although the link is missing, but only if the reset has
+    // succeeded, too. All other tests without results have failed.
+    const bool isCanceledWithoutLink = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
+    if (isCanceledWithoutLink)
+        storeResultsOfCanceledTest(record.results, resetStatus);
+    return isCanceledWithoutLink && resetStatus == RM_STATUS_OK ? RM_STATUS_OK : readStatus;
 }
 
 // Returns whether the port was reset during the test. In this case, there are no results, and the port is already back
@@ -203,10 +203,11 @@ static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STAT
                                        : endTestAfterReadingResults(board, record);
 }
 
-std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool testMayContinue)
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record,
+                                                    UnfinishedTest unfinishedTest)
 {
     const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
-    if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && testMayContinue)
+    if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && unfinishedTest == UnfinishedTest::Continue)
         return std::nullopt;
     const RM_STATUS status = endDPortTest(board, record, readStatus);
     ClearInUse(board, RM_DIAG_TEST_DPORT);

@@ -39,12 +39,15 @@ RM_STATUS Diag_CancelDPortTest(int board);
 // Stores the results of a test that did not start.
 void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 
+// Says what happens to a test that the adapter has not finished yet.
+enum class UnfinishedTest : bool { End, Continue };
+
 // Reads the results from the adapter, ends the test, and brings the port back into service. Returns the final status of
 // the test. The caller must hold the semaphore of the port.
 //
-// If the test is still running and testMayContinue is true, the function does not end the test and returns
-// std::nullopt.
-std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool testMayContinue);
+// With UnfinishedTest::Continue, a test that is still running does not end, and the function returns std::nullopt.
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record,
+                                                    UnfinishedTest unfinishedTest);
 
 // Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
 // change the records of phases that the test did not have. It also does not change fields and bits that have no meaning

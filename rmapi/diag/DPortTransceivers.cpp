@@ -26,6 +26,13 @@ constexpr CertifiedPart CERTIFIED_PARTS[] = {
 constexpr std::string_view PARTS_OF_ANY_VENDOR[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
 constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 
+bool isCertifiedPartOfAnyVendor(const TransceiverIdentity& transceiver)
+{
+    return std::ranges::count(CERTIFICATION_TEXTS, transceiver.vendorText) &&
+           std::ranges::any_of(PARTS_OF_ANY_VENDOR,
+                               [&](std::string_view part) { return transceiver.part.starts_with(part); });
+}
+
 }  // namespace
 
 bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver)
@@ -42,9 +49,6 @@ bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver)
         else if (row.identification == ANY_IDENTIFICATION || row.identification == transceiver.identification)
             return true;
     }
-    // If CERTIFIED_PARTS requires a later revision, the transceiver is not certified, even if its vendor text is in
-    // CERTIFICATION_TEXTS.
-    return !isTooOld && std::ranges::count(CERTIFICATION_TEXTS, transceiver.vendorText) &&
-           std::ranges::any_of(PARTS_OF_ANY_VENDOR,
-                               [&](std::string_view part) { return transceiver.part.starts_with(part); });
+    // If CERTIFIED_PARTS requires a later revision, the list of parts of any vendor does not matter.
+    return !isTooOld && isCertifiedPartOfAnyVendor(transceiver);
 }

@@ -65,8 +65,9 @@ static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
 // Prints all regions of the flash. Returns the status of the last region, whether or not the others could be read.
 RM_STATUS BFS_SecretCommandDumpCfg(int board)
 {
+    constexpr int LAST_REGION = REGION_FACTORY_ADDRESS_SLI4;
     RM_STATUS status = RM_STATUS_OK;
-    for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4; ++region) {
+    for (int region = 0; region <= LAST_REGION; ++region) {
         uint32_t data[MAX_REGION_WORDS] = {};
         uint32_t size = sizeof data;
         status = BFS_ReadConfigRegion(board, region, size, &size, data);

@@ -9,6 +9,7 @@
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
 {
     constexpr size_t LAST_FOUR_BYTES = 4;  // the offset of the last four bytes of a WWPN
+    // The handle consists of the last three bytes of the WWPN and the slot. The shift removes the fourth byte.
     return loadBe<uint32_t>(port.wwn + LAST_FOUR_BYTES) << 8 | slot;
 }
 

@@ -28,7 +28,8 @@ CRizDiagnostics& gMainDiagnostic()
 // ---- Finding out which ports support diagnostics
 
 // Returns whether an older driver supports diagnostics. Older drivers do not report their features. So the type and the
-// version of the driver decide.
+// version of the driver decide. The versions are compared as texts. So version 10 would count as older
+// than version 6.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
     // The numbers of three types of driver. Two of them support diagnostics only from a certain version on.
@@ -130,18 +131,18 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- The workers
 
-// The main function of a worker thread. A signal wakes the worker when a test was queued. Then the worker runs the
-// waiting tests of all queues, until none is left. If another signal arrives while tests are running, the worker looks
-// for waiting tests once more.
+// The main function of a worker thread. The worker sleeps until QueueDiagnostic() wakes it, because a test was queued.
+// Then the worker runs the waiting tests of all queues, until none is left. If another test is queued meanwhile, the
+// worker looks for waiting tests once more before it sleeps.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    // A signal handler may exit the process, and an exit waits for all workers. If the handler ran on the thread of a
-    // worker, it would wait for itself.
+    // A handler of a signal such as SIGTERM may exit the process, and an exit waits for all workers. If the handler ran
+    // on the thread of a worker, it would wait for itself.
     blockTerminationSignals();
     // The queues do not change while workers exist, because Stop() ends the workers first.
     const Queues queues = static_cast<CRizDiagnostics*>(service)->GetTestQueues();
     constexpr int WITHOUT_TIME_LIMIT = -1;
-    // Each round handles one signal.
+    // WaitForSignal() waits until QueueDiagnostic() wakes the worker.
     for (thread->WaitForSignal(WITHOUT_TIME_LIMIT); !thread->Terminated(); thread->WaitForSignal(WITHOUT_TIME_LIMIT)) {
         int hasRunTest = 1;
         while (hasRunTest && !thread->Terminated()) {
@@ -151,6 +152,28 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
         }
         thread->SetIdle();
     }
+}
+
+// Makes sure that the service stops when the process exits. Only the first call has an effect.
+//
+// The exit handler must run before those exit handlers that destroy objects of the running tests. The handler that was
+// registered last runs first. So call this function when a test is queued, and not earlier.
+static void stopServiceAtExit()
+{
+    [[maybe_unused]] static const int isRegistered = atexit([] {
+        UncutWork::forbidNewUninterruptibleWork();
+        gMainDiagnostic().Stop();
+    });
+}
+
+// Returns the number of ports that have tests, including the port of the new test. Its queue does not contain the new
+// test yet.
+static unsigned countPortsWithTests(std::vector<CRizAdapterDiagnostic>& queues,
+                                    const CRizAdapterDiagnostic* queueOfNewTest)
+{
+    return unsigned(std::ranges::count_if(queues, [&](CRizAdapterDiagnostic& queue) {
+        return &queue == queueOfNewTest || queue.HasWaitingOrRunningTest();
+    }));
 }
 
 RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint32_t* handle)
@@ -164,21 +187,10 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     if (const RM_STATUS failed = queue->CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS))
         return failed;
 
-    // When the process exits, this handler stops the service. It must run before those exit handlers that destroy
-    // objects of the running tests. The handler that was registered last runs first. So this handler is not registered
-    // until the first test is queued.
-    [[maybe_unused]] static const int stopsAtExit = atexit([] {
-        UncutWork::forbidNewUninterruptibleWork();
-        gMainDiagnostic().Stop();
-    });
+    stopServiceAtExit();
     // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases,
     // because AdjustThreadCount() would wait until the tests of the surplus workers have ended.
-    const auto needsWorker = [&](auto& other) {
-        const bool isQueueOfNewTest = &other == queue.get();  // this queue does not contain the test yet
-        return isQueueOfNewTest || other.HasWaitingOrRunningTest();
-    };
-    const auto portsWithTests = unsigned(std::ranges::count_if(*GetTestQueues(), needsWorker));
-    const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
+    const unsigned workers = std::clamp(countPortsWithTests(*GetTestQueues(), queue.get()), m_workerCount, MAX_WORKERS);
     if (!m_pool)
         m_pool.emplace();
     if (!m_pool->AdjustThreadCount(workers, DiagThreadProc, this))

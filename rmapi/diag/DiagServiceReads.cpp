@@ -63,9 +63,10 @@ static uint32_t getRegisterRecordSize(int board, uint32_t count)
     const int bus = IsPCIExpressUsingBoardNum(board);
     if (bus == BUS_UNKNOWN)
         return 0;
-    // Older adapters than these two have only the conventional registers. For newer adapters, the larger record is read
-    // by DiagReadPCIExpressRegisters().
-    return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
+    // Older adapters have only the conventional registers. Newer adapters also have more registers, but callers read
+    // them with DiagReadPCIExpressRegisters() instead.
+    const bool hasLargeRecord = bus == BUS_CASKEL || bus == BUS_PELLIX;
+    return hasLargeRecord ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
 
 // Reads `count` bytes of registers, and copies a whole record to the buffer. The rest of the record is 0.
@@ -150,6 +151,9 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
     });
 }
 
+// The functions for programs in flash and for the loop map return this status if the port does not support diagnostics.
+constexpr RM_STATUS STATUS_IF_UNSUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+
 // ---- Programs in flash
 
 static RM_FLASHLOADLIST_ENTRY createLoadListEntry(const LoadListEntry& program, bool isWakeupImage)
@@ -170,7 +174,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
 {
     static_assert(LOAD_LIST_ENTRIES <= RM_FLASHLOADLIST_MAX);
     const Queue queue = AdapterDiagnosticLookup(port);
-    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(queue, STATUS_IF_UNSUPPORTED, [&](int board) {
         LoadList programs{};
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
@@ -190,7 +194,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
 RM_STATUS CRizDiagnostics::DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
     const Queue queue = AdapterDiagnosticLookup(port);
-    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(queue, STATUS_IF_UNSUPPORTED, [&](int board) {
         WakeupRecord record{};
         if (ReadWakeupParms(board, &record) != 0)
             return RM_STATUS_ERROR;
@@ -210,7 +214,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     map->count = 0;
     const Queue queue = AdapterDiagnosticLookup(port);
-    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(queue, STATUS_IF_UNSUPPORTED, [&](int board) {
         KdlLinkInfo link{};
         if (KDL_GetLinkInfo(board, &link) != KDL_OK)
             return RM_STATUS_ERROR;

@@ -225,6 +225,7 @@ void CRizDiagTDRTest::PerformTest()
     RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &unusedCopy) : RM_STATUS_ERROR);
 }
 
+// Traces the route to the destination (FTR stands for "frame trace route").
 void CRizDiagFTRTest::PerformTest()
 {
     void* const UNUSED = nullptr;

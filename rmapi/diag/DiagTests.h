@@ -20,6 +20,7 @@
 
 #include "RmDiag.h"
 #include "rmapi/adapters/readings/Readings.h"
+#include "rmapi/diag/DPort.h"
 
 // Measures the time since the object was created.
 class CRizElapsedTime {
@@ -233,7 +234,7 @@ public:
 private:
     void PerformTest() override;
     void SetFinalStatus(RM_STATUS status);
-    RM_STATUS ReadAdapterResults(bool testMayContinue);
+    RM_STATUS ReadResultsAndEndTest(UnfinishedTest unfinishedTest);
 
     // Guards m_record after Run() has returned. While one thread ends the test, the lock also keeps other threads from
     // canceling it. A thread that needs both the semaphore of the port and this lock must acquire the semaphore first.

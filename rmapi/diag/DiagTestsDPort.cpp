@@ -83,11 +83,11 @@ static bool acquireSemaphore(std::optional<AdapterLock>& semaphore, int board)
     return true;
 }
 
-// Reads the results from the adapter. Returns
-// - RM_STATUS_OK if the test has finished. Then m_finalStatus is valid.
-// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible if testMayContinue is true.
+// Reads the results from the adapter, and ends the test. Returns
+// - RM_STATUS_OK if the test has ended. Then m_finalStatus is valid.
+// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible with UnfinishedTest::Continue.
 // - RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
-RM_STATUS CRizDiagDPort::ReadAdapterResults(bool testMayContinue)
+RM_STATUS CRizDiagDPort::ReadResultsAndEndTest(UnfinishedTest unfinishedTest)
 {
     std::optional<AdapterLock> semaphore;
     if (!acquireSemaphore(semaphore, m_board))
@@ -95,7 +95,7 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool testMayContinue)
     std::lock_guard lock(m_lock);
     // While this thread waited for the semaphore, another thread may have ended the test.
     if (!m_isFinal) {
-        if (const std::optional<RM_STATUS> status = readResultsAndEndDPortTest(m_board, m_record, testMayContinue))
+        if (const std::optional<RM_STATUS> status = readResultsAndEndDPortTest(m_board, m_record, unfinishedTest))
             SetFinalStatus(*status);
     }
     constexpr int STILL_RUNNING = 1, ENDED = 2;  // only the trace contains these numbers
@@ -105,17 +105,16 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool testMayContinue)
 
 RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 {
-    // The worker has not started the test yet, and may be writing m_record. Only m_record.results can be read at the
-    // same time (see Results.h).
-    const bool hasWorkerFinished = HasEnded();
-    if (!hasWorkerFinished) {
+    // Run() only starts the test on the adapter. HasEnded() returns true as soon as Run() has finished.
+    const bool isTestStarted = HasEnded();
+    if (!isTestStarted) {
+        // Run() may be writing m_record. Only m_record.results can be read at the same time (see Results.h).
         std::lock_guard lock(m_lock);
         results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    // The worker has started the test on the adapter. m_isFinal is true if the test has also ended there.
-    constexpr bool TEST_MAY_CONTINUE = true;  // an unfinished test must not be ended
-    const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(TEST_MAY_CONTINUE);
+    // m_isFinal is true if the test has also ended on the adapter.
+    const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadResultsAndEndTest(UnfinishedTest::Continue);
     std::lock_guard lock(m_lock);
     *results = m_record;
     return readStatus ? readStatus : m_finalStatus;
@@ -123,9 +122,8 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 
 void CRizDiagDPort::StopOnAdapter()
 {
-    constexpr bool TEST_MAY_CONTINUE = false;
     // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the
     // service is stopping, and nothing else would remove the mark later.
-    if (!m_isFinal && ReadAdapterResults(TEST_MAY_CONTINUE) != RM_STATUS_OK)
+    if (!m_isFinal && ReadResultsAndEndTest(UnfinishedTest::End) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

@@ -249,7 +249,7 @@ RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffe
         return failed;
     // A NIC or iSCSI function always has PCI Express registers.
     if (!hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI)) {
-        const int bus = IsPCIExpressUsingHbaName(port);
+        const int bus = IsPCIExpressUsingHbaName(port);  // in spite of its name, returns the kind of bus (BUS_*)
         if (bus == BUS_UNKNOWN)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
         // The kinds of bus are sorted by the age of the adapters. DiagReadPCIExpressRegisters() supports only Direzov

@@ -42,14 +42,15 @@ static bool checkNamesAndPrintError(Command command, const char* name, const cha
         rm_printf("Error: ObjectName too big, limit %d\n", OBJECT_NAME_SIZE - 1);
         return false;
     }
-    // The two commands that expect a directory have another message.
-    if (!*name)
-        rm_printf("Error:  %s\n", command == COUNT_OBJECTS || command == LIST_DIRECTORY ? "Invalid ObjectName"
-                                                                                        : "ObjectName not specified");
-    else if (direction && !*file)
-        rm_printf("Error:  %s FileName not specified\n", direction);
-    else
+    const bool isFileMissing = direction && !*file;
+    if (*name && !isFileMissing)
         return true;
+
+    const bool expectsDirectory = command == COUNT_OBJECTS || command == LIST_DIRECTORY;
+    if (!*name)
+        rm_printf("Error:  %s\n", expectsDirectory ? "Invalid ObjectName" : "ObjectName not specified");
+    else
+        rm_printf("Error:  %s FileName not specified\n", direction);
     rm_printf("Syntax: ZozIro DirezovTest <wwpn> %d <ObjectName>", command);
     if (direction)
         rm_printf(" <%s FileName>", direction);

@@ -30,14 +30,14 @@ public:
         fillWithPattern(std::span(m_request).subspan(DATA_OFFSET), patternView(pattern));
     }
 
-    CycleResult run(uint32_t index);
+    CycleResult run(uint32_t cycle);
     RM_STATUS status() const { return m_status; }
 
 private:
-    CycleResult checkEchoReply(uint32_t index, const ElsMessage& reply, uint32_t length);
-    CycleResult recordRejectedRequest(uint32_t index, uint8_t reason);
+    CycleResult checkEchoReply(uint32_t cycle, const ElsMessage& reply, uint32_t length);
+    CycleResult recordRejectedRequest(uint32_t cycle, uint8_t reason);
     static constexpr const char* TRACE_AS_UNKNOWN_ERROR = nullptr;  // for the argument `name` of setAndTraceStatus()
-    void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
+    void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t cycle);
 
     const int m_board;
     const KdlElsDestination m_destination;
@@ -47,7 +47,7 @@ private:
     RM_STATUS m_status = RM_STATUS_OK;
 };
 
-CycleResult EchoCycles::run(uint32_t index)
+CycleResult EchoCycles::run(uint32_t cycle)
 {
     ElsMessage reply{};
     uint32_t length = sizeof reply;
@@ -58,7 +58,7 @@ CycleResult EchoCycles::run(uint32_t index)
     ++atomicWord(m_results.ComplCycles);
     switch (result) {
         case KDL_OK:
-            return checkEchoReply(index, reply, length);
+            return checkEchoReply(cycle, reply, length);
         case KDL_NO_LINK:
             m_status = RM_STATUS_ERROR_LINK_UNAVAILABLE;
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_LINK_DOWN);
@@ -73,7 +73,7 @@ CycleResult EchoCycles::run(uint32_t index)
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_ECHO_FAILED);
             trace(TRACE_ADAPTER,
                   "[Diag_RunEchoTest](Error/Unknown) RM_DIAG_STATUS_ERROR_ECHO_FAILED. ReturnStat = %d, Cycle = %d\n",
-                  result, index);
+                  result, cycle);
             constexpr int MAX_UNKNOWN_ERRORS = 1;  // the second unknown error stops the test
             ++m_unknownErrors;
             return m_unknownErrors <= MAX_UNKNOWN_ERRORS ? CycleResult::Failed : CycleResult::StopTest;
@@ -82,48 +82,48 @@ CycleResult EchoCycles::run(uint32_t index)
 
 // Stores the status of a reply that is not correct. `name` is the name of the status for the trace. With
 // TRACE_AS_UNKNOWN_ERROR, the trace says that the error is unknown.
-void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index)
+void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t cycle)
 {
     atomicWord(m_results.DiagStatus) = status;
-    if (name)
-        trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) %s (%d). Cycle = %d\n", name, status, index);
+    if (name == TRACE_AS_UNKNOWN_ERROR)
+        trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) UNKNOWN ERROR!!! (%d); Cycle = %d\n", status, cycle);
     else
-        trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) UNKNOWN ERROR!!! (%d); Cycle = %d\n", status, index);
+        trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) %s (%d). Cycle = %d\n", name, status, cycle);
 }
 
-CycleResult EchoCycles::checkEchoReply(uint32_t index, const ElsMessage& reply, uint32_t length)
+CycleResult EchoCycles::checkEchoReply(uint32_t cycle, const ElsMessage& reply, uint32_t length)
 {
     if (reply[0] == ELS_REJECT)
-        return recordRejectedRequest(index, reply[REASON_OFFSET]);
+        return recordRejectedRequest(cycle, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
-        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, index);
+        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, cycle);
         return CycleResult::Passed;  // an unknown reply sets the status, but does not count as a failed cycle
     }
     const size_t dataEnd = std::clamp<size_t>(length, DATA_OFFSET, sizeof reply);
     if (std::equal(reply.begin() + DATA_OFFSET, reply.begin() + dataEnd, m_request.begin() + DATA_OFFSET))
         return CycleResult::Passed;
-    setAndTraceStatus(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", index);
+    setAndTraceStatus(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", cycle);
     return CycleResult::StopTest;
 }
 
-CycleResult EchoCycles::recordRejectedRequest(uint32_t index, uint8_t reason)
+CycleResult EchoCycles::recordRejectedRequest(uint32_t cycle, uint8_t reason)
 {
     ++atomicWord(m_results.CycleErrors);
     switch (reason) {
         case LOGICAL_ERROR:
         case LOGICAL_BUSY:
         case UNABLE_TO_PERFORM:
-            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", cycle);
             return CycleResult::Failed;
         case INVALID_COMMAND:
         case NOT_SUPPORTED:
             setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED",
-                              index);
+                              cycle);
             return CycleResult::StopTest;  // the remote port would reject all further cycles, too
         default:
             // The RejectReason is unknown. The test reports the same status as above, but continues with the next
             // cycle.
-            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, cycle);
             return CycleResult::Failed;
     }
 }
@@ -140,6 +140,6 @@ RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycl
         return RM_STATUS_ERROR_TEST_RUNNING;
     EchoCycles test(board, *destination, pattern, *results);
     const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
-    runTestCycles(limits, *results, [&](uint32_t index) { return test.run(index); });
+    runTestCycles(limits, *results, [&](uint32_t cycle) { return test.run(cycle); });
     return test.status();
 }

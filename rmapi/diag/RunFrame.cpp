@@ -16,9 +16,9 @@
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
-// Returns whether `runningTests` contains the board. Functions of converged adapters have higher numbers. Their tests
-// are not marked, and are never refused because of a mark.
-static bool canMarkRunningTests(int board)
+// Returns whether `runningTests` has an element for this board. Functions of converged adapters have higher board
+// numbers. Their tests are not marked, and are never refused because of a mark.
+static bool supportsMarks(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -58,8 +58,8 @@ static bool tryLockForDPortTest(int board)
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!canMarkRunningTests(board))
-        return true;
+    if (!supportsMarks(board))
+        return true;  // without marks, the test may always run
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
     // If the mark was already set, another thread runs a test of this kind on the port.
@@ -74,7 +74,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 // Removes the mark that a test of this kind is running.
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!canMarkRunningTests(board))
+    if (!supportsMarks(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
@@ -89,7 +89,7 @@ void clearRunningTestMarks()
 // Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return canMarkRunningTests(board) && runningTests[board] & 1u << kind;
+    return supportsMarks(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

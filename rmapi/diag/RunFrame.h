@@ -63,7 +63,8 @@ constexpr uint32_t CYCLES_PER_TRACE = 100'000;
 void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results);
 
 // Calls runCycle(index) for each cycle, until all cycles are complete, the test is canceled, or a cycle stops the test.
-// In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles.
+// In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles, and so never reaches limits.count.
+// runCycle() must count the complete cycles in results.ComplCycles.
 template <typename RunCycle>
 void runTestCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
                    const char* caller = __builtin_FUNCTION())

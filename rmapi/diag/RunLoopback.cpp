@@ -14,12 +14,17 @@
 // Failures of KDL_ConfigLoopback() after which a second call may succeed
 enum { CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2 };
 
+static bool maySecondConfigSucceed(int result)
+{
+    return result == CONFIG_FAILED || result == CONFIG_TIMED_OUT;
+}
+
 static int getLoopbackMode(uint8_t internal)
 {
     return internal ? KDL_LOOPBACK_INTERNAL : KDL_LOOPBACK_EXTERNAL;
 }
 
-static RM_DiagStatus convertLoopbackConfigResult(int result)
+static RM_DiagStatus convertConfigFailureToDiagStatus(int result)
 {
     return result == CONFIG_TIMED_OUT ? RM_DIAG_STATUS_ERROR_TIMEOUT : RM_DIAG_STATUS_ERROR;
 }
@@ -33,9 +38,9 @@ static RM_DiagStatus convertResetResultToDiagStatus(int result)
 
 // Logs a failure of KDL_ConfigLoopback(), and converts it. Returns RM_STATUS_ERROR if a second call may succeed, and
 // RM_STATUS_ERROR_INVALID_ARG after an unknown failure.
-static RM_STATUS logAndConvertLoopbackConfigFailure(int result, int mode)
+static RM_STATUS logConfigFailureAndConvertToRmStatus(int result, int mode)
 {
-    if (result == CONFIG_FAILED || result == CONFIG_TIMED_OUT) {
+    if (maySecondConfigSucceed(result)) {
         trace(TRACE_ADAPTER,
               "[Diag_RunLoopbackTest] KDL_ConfigLoopback failed (Status = %d, TestType = %d). Retrying...\n", result,
               mode);
@@ -93,7 +98,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     // Normally, the results show why the second attempt has failed. But if the first attempt for a link of a trunk has
     // timed out, the results show this timeout. The reason for this exception is unknown.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
-    atomicWord(results->DiagStatus) = convertLoopbackConfigResult(keepsFirstResult ? firstResult : secondResult);
+    atomicWord(results->DiagStatus) = convertConfigFailureToDiagStatus(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
     return 1;
 }
@@ -105,34 +110,30 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     const int result = loopback.enter(getLoopbackMode(internal));
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const RM_STATUS status = logAndConvertLoopbackConfigFailure(result, getLoopbackMode(internal));
-    const bool maySecondAttemptSucceed = status == RM_STATUS_ERROR;  // see logAndConvertLoopbackConfigFailure()
-    if (maySecondAttemptSucceed && !loopback.isTrunked())
+    const RM_STATUS status = logConfigFailureAndConvertToRmStatus(result, getLoopbackMode(internal));
+    if (maySecondConfigSucceed(result) && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
-    setStatusIfFirstFailure(results, convertLoopbackConfigResult(result));
+    setStatusIfFirstFailure(results, convertConfigFailureToDiagStatus(result));
     return status;
 }
 
 // Switches off loopback mode, and so brings the port back into service. If the port stays out of service, the reason
 // replaces the status in the results.
-static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
+static RM_STATUS leaveLoopback(uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;
     const LoopbackMode::EndResults& endResults = loopback.getEndResults();
-    // LoopbackMode::end() has up to three steps:
-    // - endResults.link: switch off the loopback of the link
-    // - endResults.mode: switch off loopback mode
-    // - endResults.reset: reset the port, but only if the second step has failed
-    // So the port may be back in service although one of the first two steps has failed.
-    RM_STATUS status = RM_STATUS_OK;
+    RM_STATUS linkStatus = RM_STATUS_OK;  // can only fail in a test of one link of a trunk
     if (endResults.link != KDL_OK) {
-        status = logAndConvertLoopbackConfigFailure(endResults.link, mode);
-        setStatusIfFirstFailure(results, convertLoopbackConfigResult(endResults.link));
+        linkStatus = logConfigFailureAndConvertToRmStatus(endResults.link, getLoopbackMode(internal));
+        setStatusIfFirstFailure(results, convertConfigFailureToDiagStatus(endResults.link));
     }
+    // If the port cannot leave loopback mode, LoopbackMode::end() resets it. So this failure is only traced: the test
+    // fails if the reset has failed, too.
     if (endResults.mode != KDL_OK)
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (EndTest) KDL_EndLoopback failed. Status = %d\n", endResults.mode);
     if (isPortRestored)
-        return status;
+        return linkStatus;
     atomicWord(results.DiagStatus) = convertResetResultToDiagStatus(endResults.reset);
     return RM_STATUS_ERROR;
 }
@@ -160,7 +161,7 @@ private:
     CycleResult prepareRetryOfFirstCycle();
     CycleResult checkAndRecordCycleResult(uint32_t index, int result);
     CycleResult compareSentAndReceivedData(uint32_t index);
-    CycleResult recordFailedCycle(RM_DiagStatus status);
+    CycleResult recordFailureAndContinue(RM_DiagStatus status);
 
     const int m_board;
     const uint8_t m_internal;
@@ -241,13 +242,13 @@ CycleResult LoopbackCycles::checkAndRecordCycleResult(uint32_t index, int result
         case KDL_DRIVER_BUSY:  // run() has already repeated this cycle
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Retry failed. Cycle: %d",
                   index);
-            return recordFailedCycle(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
+            return recordFailureAndContinue(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
         default:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Status = %d. TestType: %d. Cycle = %d.\n",
                   result, getLoopbackMode(m_internal), index);
             if (convertCycleResultToDiagStatus(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
                 ++atomicWord(m_results.XmitErrors);
-            return recordFailedCycle(convertCycleResultToDiagStatus(result));
+            return recordFailureAndContinue(convertCycleResultToDiagStatus(result));
     }
 }
 
@@ -262,11 +263,11 @@ CycleResult LoopbackCycles::compareSentAndReceivedData(uint32_t index)
     trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", byteIndex, *received, byteIndex, *sent);
     rm_printf("\nDiag_RunLoopbackTest: Error: Data mis-compare.");
     ++atomicWord(m_results.RecvErrors);
-    return recordFailedCycle(RM_DIAG_STATUS_ERROR_MISCOMPARE);
+    return recordFailureAndContinue(RM_DIAG_STATUS_ERROR_MISCOMPARE);
 }
 
 // Stores a failure after which the test can continue with the next cycle.
-CycleResult LoopbackCycles::recordFailedCycle(RM_DiagStatus status)
+CycleResult LoopbackCycles::recordFailureAndContinue(RM_DiagStatus status)
 {
     recordCycleFailure(m_results, status);
     m_status = RM_STATUS_ERROR;
@@ -308,11 +309,10 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
-    // `internal` is 1 or 0. The driver library and the trace use a KDL_LOOPBACK_* number instead.
-    const int mode = getLoopbackMode(internal);
+    const int testType = getLoopbackMode(internal);  // only for the trace
     trace(TRACE_ADAPTER,
           "[Diag_RunLoopbackTest] Entered (TestType: %d, NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n",
-          mode, cycles, stopOnError, infinite, pattern ? pattern : "");
+          testType, cycles, stopOnError, infinite, pattern ? pattern : "");
     const RunningTest runningTest(board, RM_DIAG_TEST_LOOPBACK, *results);
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
@@ -331,10 +331,10 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
         LoopbackCycles test(board, internal, pattern, *results, loopback);
         const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
         runTestCycles(
-            limits, *results, [&](uint32_t index) { return test.run(index); }, mode);
+            limits, *results, [&](uint32_t index) { return test.run(index); }, testType);
         counters.read(statistics, additional);
         status = test.status();
     }
-    const RM_STATUS leaveStatus = leaveLoopback(mode, *results, loopback);
+    const RM_STATUS leaveStatus = leaveLoopback(internal, *results, loopback);
     return status ? status : leaveStatus;
 }

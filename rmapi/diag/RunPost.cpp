@@ -56,7 +56,8 @@ static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_re
     return restartWithSelfTest(board, results);
 }
 
-// Waits until the adapter has finished its self test. Gives up after about 100 seconds.
+// Waits until the adapter has finished its self test, but not longer than about 100 seconds. In both cases, the caller
+// then resets the adapter.
 static void waitUntilAdapterIsReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
@@ -82,23 +83,23 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
         return RM_STATUS_ERROR_TEST_RUNNING;
     // An adapter with half-written firmware would not start again, so the test must not restart it. The status is the
     // same as after a reset that has failed.
-    if (!allowRestartUnlessHalfWritten(board)) {
+    if (!allowRestartUnlessFirmwareIsHalfWritten(board)) {
         setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
         return RM_STATUS_ERROR_LIBKDL;
     }
 
-    DumpEnvironment environment(board);
+    DumpEnvironment environment(board);  // its destructor brings the adapter back into service
     const RM_STATUS status = runSelfTest(board, environment, *results);
     if (status != RM_STATUS_OK)
         setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT) {
-        environment.disableEndAndClearMark();  // leaves the overheated adapter out of service
+        environment.leavePortAsItIs();  // leaves the overheated adapter out of service
         return status;
     }
     if (AdapterFamily(board) == SLOW_FAMILY)
         waitUntilAdapterIsReady(board);
     if (resetPort(board) == KDL_OK)
-        environment.disableEndAndClearMark();  // the reset has brought the adapter back into service
+        environment.leavePortAsItIs();  // the reset has brought the adapter back into service
     else
         setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     return status;

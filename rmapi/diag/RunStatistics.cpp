@@ -4,6 +4,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/diag/Runs.h"
 
+// Reads the counters of a port. The caller must hold the semaphore of the port.
 RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
     constexpr int CALLER_HOLDS_SEMAPHORE = 1;

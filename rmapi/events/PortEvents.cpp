@@ -163,9 +163,8 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
     return RM_STATUS(status);
 }
 
-// Removes a registration, and waits until its callback is no longer running. If a callback calls this function
-// (inCallback), the function waits neither for this callback nor for other callbacks that are ending a registration.
-// Otherwise two callbacks could wait for each other forever.
+// Removes a registration, and waits until its callback is no longer running. `inCallback` says whether this function is
+// called by a callback.
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
     Registry& all = getEventCallbackRegistry();
@@ -179,7 +178,9 @@ static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std
     if (!all.remove(ended.number))
         return RM_STATUS_ERROR;
     const auto mustWaitFor = [&](const Call& call) {
-        return call.registrationNumber == ended.number && !(inCallback && call.isUnregistering);
+        // A callback must wait neither for itself, nor for another callback that may be waiting for it.
+        const bool couldWaitForever = inCallback && call.isUnregistering;
+        return call.registrationNumber == ended.number && !couldWaitForever;
     };
     all.callsChanged.wait(lock, [&] { return std::none_of(all.calls.begin(), all.calls.end(), mustWaitFor); });
     return RM_STATUS_OK;
@@ -200,10 +201,8 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     }
     const Registration ended = *found;
     Call* const ownCall = all.findCallbackOfThisThread();
-    // This function can be called by a callback A. Then another callback B may already be ending the registration of A,
-    // and so B waits until A has finished. If A now ends the registration of B, A waits for B. To prevent that both
-    // wait forever, callbacks that are ending a registration do not wait for each other: isUnregistering shows this to
-    // B.
+    // Two callbacks that end the registrations of each other must not wait for each other. With isUnregistering, this
+    // callback tells the other one not to wait.
     if (ownCall) {
         ownCall->isUnregistering = true;
         all.callsChanged.notify_all();

@@ -18,7 +18,7 @@ struct RequestForm {
 };
 
 // Codes of services of the fabric that only this file needs. CtHeader.h contains all other codes of services.
-constexpr uint8_t TYPE_DIRECTORY = 0xFC, SUBTYPE_NAME_SERVER = 0x02;
+constexpr uint8_t TYPE_DIRECTORY = 0xFC, SUBTYPE_NAME_SERVER = 0x02, REVISION_OF_NAME_SERVER = 1;
 constexpr uint8_t SUBTYPE_TRACE_ROUTE = 0x01, SUBTYPE_FABRIC_OBJECT = 0x08;  // of the type CT_TYPE_FABRIC
 constexpr uint8_t NO_OPTIONS = 0;
 
@@ -33,16 +33,20 @@ static RequestForm getPreambleFieldsOfRequestType(uint8_t type)
                     .gsSubtype = CT_SUBTYPE_MANAGEMENT,
                     .options = CT_OPTION_VENDOR_HEADER,
                     .headerSize = CT_GS3_HEADER_SIZE};
-        case CT_PLAIN:  // no request has this type, and the meaning of its numbers is unknown
-            return {.revision = 3, .gsType = 0x01, .gsSubtype = 0x01, .options = 0x3C, .headerSize = CT_PREAMBLE_SIZE};
+        case CT_PLAIN:  // not used; the meaning of the other numbers is unknown
+            return {.revision = CT_REVISION_GS4,
+                    .gsType = 0x01,
+                    .gsSubtype = 0x01,
+                    .options = 0x3C,
+                    .headerSize = CT_PREAMBLE_SIZE};
         case CT_GS3_FDMI:
-            return {.revision = 3,
+            return {.revision = CT_REVISION_GS4,
                     .gsType = CT_TYPE_FABRIC,
                     .gsSubtype = CT_SUBTYPE_MANAGEMENT,
                     .options = CT_OPTION_VENDOR_HEADER,
                     .headerSize = CT_GS3_HEADER_SIZE};
         case CT_NAME_SERVER:
-            return {.revision = 1,
+            return {.revision = REVISION_OF_NAME_SERVER,
                     .gsType = TYPE_DIRECTORY,
                     .gsSubtype = SUBTYPE_NAME_SERVER,
                     .options = NO_OPTIONS,
@@ -54,13 +58,13 @@ static RequestForm getPreambleFieldsOfRequestType(uint8_t type)
                     .options = CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY,
                     .headerSize = CT_GS4_HEADER_SIZE};
         case CT_FABRIC_OBJECT:
-            return {.revision = 3,
+            return {.revision = CT_REVISION_GS4,
                     .gsType = CT_TYPE_FABRIC,
                     .gsSubtype = SUBTYPE_FABRIC_OBJECT,
                     .options = NO_OPTIONS,
                     .headerSize = CT_PREAMBLE_SIZE};
         case CT_TRACE_ROUTE:
-            return {.revision = 3,
+            return {.revision = CT_REVISION_GS4,
                     .gsType = CT_TYPE_FABRIC,
                     .gsSubtype = SUBTYPE_TRACE_ROUTE,
                     .options = NO_OPTIONS,

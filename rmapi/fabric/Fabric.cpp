@@ -67,9 +67,9 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
 {
     constexpr uint16_t GET_SYMBOLIC_NODE_NAME = 0x0139;
     constexpr uint32_t MAX_NAME_LENGTH = UINT8_MAX;
-    // The reply consists of the preamble, the length of the name in one byte, and the name. The buffer has one more
-    // byte, which is not used.
-    constexpr uint32_t REPLY_SIZE = CT_PREAMBLE_SIZE + sizeof(uint8_t) + MAX_NAME_LENGTH + 1;
+    // The reply consists of the preamble, the length of the name in one byte, and the name. The buffer also has space
+    // for a null character, which the name server does not send.
+    constexpr uint32_t REPLY_SIZE = CT_PREAMBLE_SIZE + sizeof(uint8_t) + MAX_NAME_LENGTH + sizeof '\0';
     trace(TRACE_ENTRY, "GetSymbolicNodeName:");
     FabricRequest request(CT_NAME_SERVER, GET_SYMBOLIC_NODE_NAME, CT_PREAMBLE_SIZE + sizeof node, REPLY_SIZE);
     if (!request)

@@ -1,4 +1,5 @@
 // Finds a local port that can reach a given remote port, and remembers it for later calls.
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -45,15 +46,18 @@ static bool isConnectedToRemotePort(int hbaIndex, int board, const uint8_t port[
     if (!lock)
         return false;
     // The HBA API returns the attributes of a remote port only if the adapter is connected to this port.
-    const HBA_WWN name = loadLe<HBA_WWN>(port);
+    HBA_WWN name;
+    memcpy(name.wwn, port, sizeof name.wwn);
     HBA_PORTATTRIBUTES attributes{};
     return readAndRefreshIfStale(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) ==
            HBA_STATUS_OK;
 }
 
+static constexpr int NO_BOARD = -1;
+
 // Returns the first board that can reach the remote port and is not `previousBoard`. Returns `previousBoard` if no
 // other board can reach the port.
-static int findOtherBoardConnectedToPort(const uint8_t port[8], int previousBoard)
+static int findBoardConnectedToPort(const uint8_t port[8], int previousBoard)
 {
     const int adapters = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < adapters; ++index) {
@@ -68,11 +72,11 @@ static int findOtherBoardConnectedToPort(const uint8_t port[8], int previousBoar
 int MapRemoteToLocalHba(const uint8_t port[8])
 {
     if (!port)
-        return -1;
+        return NO_BOARD;
     RemotePort& remote = *findRemotePort(port, IfMissing::Add);
     std::lock_guard lock(remote.mutex);
-    if (remote.board < 0)
-        remote.board = findOtherBoardConnectedToPort(port, remote.board);
+    if (remote.board == NO_BOARD)
+        remote.board = findBoardConnectedToPort(port, NO_BOARD);
     return remote.board;
 }
 
@@ -82,7 +86,7 @@ int RemapRemoteToLocalHba(const uint8_t port[8])
 {
     if (RemotePort* remote = port ? findRemotePort(port, IfMissing::ReturnNull) : nullptr) {
         std::lock_guard lock(remote->mutex);
-        remote->board = findOtherBoardConnectedToPort(port, remote->board);
+        remote->board = findBoardConnectedToPort(port, remote->board);
     }
     // This call returns the result of the search above. Without an entry for the remote port, there was no search, and
     // the call searches itself.

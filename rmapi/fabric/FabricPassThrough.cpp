@@ -184,42 +184,57 @@ static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* reques
     return false;
 }
 
-// Sends the request through one adapter after the other, until the fabric accepts it. All adapters are tried, so the
-// port name in the first argument is not needed.
-//
-// An attempt can take several seconds, for example if another process holds the semaphore of the port. A caller that
-// sends requests for many devices would then wait for this adapter each time. Therefore the function remembers a slow
-// adapter, and for the next minute tries it only after all other adapters.
-int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
+using Clock = std::chrono::steady_clock;
+
+// An attempt to send a request can take several seconds, for example if another process holds the semaphore of the
+// port. A caller that sends requests for many devices would then wait for this adapter each time. Therefore a slow
+// adapter is tried only after all others, until this time.
+static std::atomic<Clock::time_point> gTryLastUntil[MAX_BOARDS];
+
+namespace {
+struct Candidate {
+    bool isSlow;  // the first member, so that a sorted list ends with the slow adapters
+    int hbaIndex, board;
+    auto operator<=>(const Candidate&) const = default;
+};
+}  // namespace
+
+static std::set<Candidate> listAdaptersWithSlowOnesLast()
 {
-    using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds LONG_TIME{2}, LAST_PLACE_DURATION{60};
-    static std::atomic<Clock::time_point> tryLastUntil[MAX_BOARDS];
-    trace(TRACE_ENTRY, "%s:", __func__);
-    struct Candidate {
-        bool isLast;
-        int hbaIndex, board;
-        auto operator<=>(const Candidate&) const = default;
-    };
     std::set<Candidate> candidates;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board)
         if (const int hbaIndex = RizBrdNumToHbaApiBrdNum(board); hbaIndex >= 0)
-            candidates.insert({Clock::now() < tryLastUntil[board].load(), hbaIndex, board});
+            candidates.insert({Clock::now() < gTryLastUntil[board].load(), hbaIndex, board});
+    return candidates;
+}
+
+// A program can unload the HBA API library and load it again. Then the HBA API returns no adapters until
+// GetNumberOfHbaAdapters() has been called once. This function calls it if the HBA API does not return the adapter, and
+// returns true in this case. If another thread is already executing GetNumberOfHbaAdapters(), the call waits for it.
+static bool countAdaptersIfMissing(int hbaIndex)
+{
+    char name[256];
+    if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK)
+        return false;
+    GetNumberOfHbaAdapters();
+    return true;
+}
+
+// Sends the request through one adapter after the other, until the fabric accepts it. All adapters are tried, so the
+// port name in the first argument is not needed.
+int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
+{
+    constexpr std::chrono::seconds LONG_TIME{2}, LAST_PLACE_DURATION{60};
+    trace(TRACE_ENTRY, "%s:", __func__);
     bool areAdaptersCounted = false;
-    for (const auto& [isLast, hbaIndex, board] : candidates) {
-        // A program can unload the HBA API library and load it again. Then the HBA API returns no adapters until
-        // GetNumberOfHbaAdapters() has been called once. If another thread is already executing
-        // GetNumberOfHbaAdapters(), the call below waits until the other thread has finished.
-        char name[256];
-        if (!areAdaptersCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
-            GetNumberOfHbaAdapters();
-            areAdaptersCounted = true;
-        }
+    for (const auto& [isSlow, hbaIndex, board] : listAdaptersWithSlowOnesLast()) {
+        if (!areAdaptersCounted)
+            areAdaptersCounted = countAdaptersIfMissing(hbaIndex);
         const Clock::time_point begin = Clock::now();
         if (sendThroughAdapter(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;
         if (const Clock::time_point end = Clock::now(); end - begin > LONG_TIME)
-            tryLastUntil[board] = end + LAST_PLACE_DURATION;
+            gTryLastUntil[board] = end + LAST_PLACE_DURATION;
     }
     return RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }

@@ -193,7 +193,8 @@ RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId)
     uint32_t mode;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetLbMode(board, portId, &mode))
         return failed;
-    rm_printf("\nMode = %d%s\n", mode, findText(mode, 0, {" (Disabled)", " (Enabled)"}));
+    constexpr uint32_t LOOPBACK_OFF = 0;
+    rm_printf("\nMode = %d%s\n", mode, findText(mode, LOOPBACK_OFF, {" (Disabled)", " (Enabled)"}));
     return RM_STATUS_OK;
 }
 

@@ -193,13 +193,14 @@ static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 // Writes the firmware once, and then restarts the chip.
 static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
-    // With this debug option, the golden image is running, in place of maintenance mode.
+    // With this debug option, writeFirmware() has started the golden image, which needs no maintenance mode.
     if (!(Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN))
         if (const RM_STATUS failed = maintenance.enter())
             return failed;
     uint32_t response = 0, responseLength = sizeof response;
-    if (const RM_STATUS failed = IssueZozoviCommand(board, command.data(), uint32_t(command.size() * WORD_SIZE),
-                                                    chip::DOWNLOAD.requestWords, &response, &responseLength))
+    if (const RM_STATUS failed =
+            IssueZozoviCommand(board, command.data(), uint32_t(command.size() * WORD_SIZE),
+                               /* numberWords */ chip::DOWNLOAD.requestWords, &response, &responseLength))
         return failed;
     return CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE);
 }
@@ -208,7 +209,8 @@ static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& comma
 // more.
 static RM_STATUS writeFirmware(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
-    // With this debug option, start the golden image before the first attempt, in place of maintenance mode.
+    // With this debug option, start the golden image already before the first attempt. Then writeFirmwareOnce() does
+    // not put the chip into maintenance mode.
     if (Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN)
         if (const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE))
             return failed;
@@ -238,13 +240,13 @@ try {
         return RM_STATUS_ERROR_HBA_BUSY;
     // While this object exists, the process does not end. This protects the chip from an incomplete download. If the
     // process is already ending, the object is false, and the download must not begin.
-    const UncutWork uncut;
-    if (!uncut)
+    const UncutWork uninterruptibleWork;
+    if (!uninterruptibleWork)
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(board);
     const RM_STATUS status = writeFirmware(board, command, maintenance);
     if (status == RM_STATUS_OK)
-        maintenance.disableEndAndClearMark();  // the restart of the chip has already ended maintenance mode
+        maintenance.leavePortAsItIs();  // the restart of the chip has already ended maintenance mode
     else
         leaveMaintenance(board, maintenance);
     return status;

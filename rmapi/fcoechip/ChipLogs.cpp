@@ -85,7 +85,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = skipHeaderAndReadItsNumber(in);
+            const uint16_t head = skipHeaderAndReadItsNumber(in);  // the index of the entry that the chip writes next
             return readLogRingBuffer(in, info.entries, info.entrySize, head, log);
         });
 }

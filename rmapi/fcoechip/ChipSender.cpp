@@ -75,6 +75,6 @@ RM_STATUS chip::send(int board, const ChipCommand& command, std::span<const uint
 
 RM_STATUS chip::sendAndCheckStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments)
 {
-    uint32_t status = 0;
-    return send(board, command, arguments, &status, sizeof status);
+    uint32_t response = 0;  // only contains the chip's status, which send() checks
+    return send(board, command, arguments, &response, sizeof response);
 }

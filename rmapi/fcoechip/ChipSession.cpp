@@ -38,10 +38,9 @@ RM_STATUS ChipMaintenance::enter()
 
 RM_STATUS ChipMaintenance::end()
 {
-    // disableEnd() returns false if end() or disableEndAndClearMark() has already been called. Then there is nothing
-    // left to do.
-    if (!disableEnd())
+    if (!isEndEnabled())  // end() or leavePortAsItIs() has already been called
         return RM_STATUS_OK;
+    disableEnd();  // later calls of end() do nothing
     // If the command succeeds, also remove the mark that says that the port is in maintenance mode.
     return clearOutOfServiceMarkOnSuccess(m_returnMethod == BY_RESET
                                               ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
@@ -71,19 +70,20 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
 
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
-    // If the port is not online, acquire the semaphores of all ports, and then enter maintenance mode. The port can
-    // come online in the meantime. So SetZozoviModeForCmd() reads its state again, and stores it in `stateAfterLock`.
-    // The function only enters maintenance mode if the port is still not online.
     uint32_t stateBeforeLock = HBA_PORTSTATE_UNKNOWN;
-    uint32_t stateAfterLock = HBA_PORTSTATE_ONLINE;  // keeps this value if SetZozoviModeForCmd() is not called
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
-    if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
+    bool canBeInMaintenance = false;
+    if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE) {
+        // While this constructor waits for the semaphores of all ports, the port can come online. So
+        // SetZozoviModeForCmd() reads its state again, and only enters maintenance mode if the port is still not
+        // online.
+        uint32_t stateAfterLock = HBA_PORTSTATE_ONLINE;
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;
-    // The chip can only be in maintenance mode if SetZozoviModeForCmd() has found that the port is not online. In all
-    // other cases, the destructor must not end maintenance mode.
-    const bool canBeInMaintenance = stateAfterLock != HBA_PORTSTATE_ONLINE;
+        canBeInMaintenance = stateAfterLock != HBA_PORTSTATE_ONLINE;
+    }
+    // The destructor must only end maintenance mode if the chip can be in this mode.
     if (!canBeInMaintenance)
-        m_maintenance.disableEndAndClearMark();
+        m_maintenance.leavePortAsItIs();
 }
 
 bool ChipSession::lockAllPorts()

@@ -70,10 +70,10 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
     return switchMode ? runInChipSession(board, read) : read();
 }
 
-// Converts the parameters that a remote host has sent to the byte order of this host.
+// Converts the parameters that a remote host has sent from big-endian to little-endian words. This host is always
+// little-endian.
 void CRM_XfrZozoviParams(ZozoviParams* params, const void* reply)
 {
-    // `reply` contains the same words as `params`, but they are big-endian.
     for (size_t offset = 0; offset < sizeof *params; offset += sizeof(uint32_t))
         storeLe(reinterpret_cast<uint8_t*>(params) + offset,
                 loadBe<uint32_t>(static_cast<const uint8_t*>(reply) + offset));

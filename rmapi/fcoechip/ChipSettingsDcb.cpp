@@ -12,33 +12,33 @@
 using namespace chip;
 
 // Some records of the public API have the field `version`, which must receive 1. The next two functions write this
-// field. If the caller's record does not have the field, pass RECORD_WITHOUT_VERSION in its place.
-static constexpr uint32_t* RECORD_WITHOUT_VERSION = nullptr;
+// field. If the caller's record does not have the field, pass NO_VERSION_FIELD in its place.
+static constexpr uint32_t* NO_VERSION_FIELD = nullptr;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation. `recordVersion` is the field
-// `version` of the caller's record, or RECORD_WITHOUT_VERSION. This field is also written if the firmware is too old.
+// Calls commands() in a chip session, if the chip has firmware of the second generation. `versionField` is the field
+// `version` of the caller's record, or NO_VERSION_FIELD. This field is also written if the firmware is too old.
 template <typename Commands>
-static RM_STATUS runIfSecondGenerationFirmware(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runInSessionIfSecondGeneration(int board, uint32_t* versionField, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     // This checks the adapter. The version of the chip's firmware can only be read in a chip session, see below.
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
         return refused;
     return runInChipSession(board, [&]() -> RM_STATUS {
-        if (recordVersion)
-            *recordVersion = RECORD_VERSION;
+        if (versionField)
+            *versionField = RECORD_VERSION;
         if (!CheckForTamrelPhase2Fw(board))
             return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
         return commands();
     });
 }
 
-// Calls commands(channel) in a chip session, if the chip has firmware of the second generation. `channel` is the
-// channel of the chip that belongs to the port. For `recordVersion`, see runIfSecondGenerationFirmware().
+// Like runInSessionIfSecondGeneration(), but calls commands(channel). `channel` is the channel of the chip that belongs
+// to the port.
 template <typename Commands>
-static RM_STATUS runWithChipChannelOfPort(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runInSessionWithChannelOfPort(int board, uint32_t* versionField, Commands commands)
 {
-    return runIfSecondGenerationFirmware(board, recordVersion, [&] {
+    return runInSessionIfSecondGeneration(board, versionField, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -50,10 +50,11 @@ static RM_STATUS runWithChipChannelOfPort(int board, uint32_t* recordVersion, Co
 // Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runIfSecondGenerationFirmware(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
-        // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
-        // `mode` has a second element, in case the chip really writes 12 bytes.
-        static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, 12};
+    return runInSessionIfSecondGeneration(board, /* receives 1 */ &params->version, [&]() -> RM_STATUS {
+        // The response has 8 bytes. But the chip only accepts the command GET_DCBX_MODE with a buffer size of 12 bytes.
+        // So `mode` has a second element, in case the chip really writes 12 bytes.
+        constexpr uint32_t ACCEPTED_BUFFER_SIZE = 12;
+        static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, ACCEPTED_BUFFER_SIZE};
         Value flag;
         Value mode[2]{};
         if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, NO_SELECTOR, &flag))
@@ -68,8 +69,8 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 // Enables (1) or disables (0) priority flow control (PFC).
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION,
-                                         [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD,
+                                          [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
@@ -77,7 +78,7 @@ RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 // Reads the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION, [&]() -> RM_STATUS {
+    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -113,7 +114,7 @@ static bool arePriorityGroupsValid(const EtsPgSetting& groups)
 // Changes the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION, [&]() -> RM_STATUS {
+    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         if (!arePriorityGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
@@ -128,7 +129,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 // the record contain the settings with and without FIP.
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runWithChipChannelOfPort(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runInSessionWithChannelOfPort(board, /* receives 1 */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -164,7 +165,7 @@ static RM_ChipFipOn copyFipSettingsWithDefaults(RM_ChipFipOn settings)
 // of the record contain the settings with and without FIP.
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runWithChipChannelOfPort(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
+    return runInSessionWithChannelOfPort(board, /* receives 1 */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
@@ -173,7 +174,7 @@ RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
             out.raw(copyFipSettingsWithDefaults(params->on));
         } else {
             out.u32le(params->off.FcMap);
-            out.u16le(params->off.value);  // the meaning of this member is unknown
+            out.u16le(params->off.value);  // the VLAN ID
         }
         return sendAndCheckStatus(board, SET_FIP, arguments);
     });
@@ -220,6 +221,6 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 // Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runWithChipChannelOfPort(board, RECORD_WITHOUT_VERSION,
-                                    [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runInSessionWithChannelOfPort(board, NO_VERSION_FIELD,
+                                         [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

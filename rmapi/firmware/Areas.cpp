@@ -67,29 +67,30 @@ static uint32_t checkBootCodeIsForFamily(uint32_t family, FILE* file, const Abso
 static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image,
                                    bool writesBesideOldPrograms)
 {
-    const bool hasPrograms = image.kind() == FILE_TYPE_DWC;
     // An image that is written as a whole must fit into its area, because the flash after the area belongs to another
     // area. The size of the image does not matter if the download writes each program by itself, beside the old
     // programs.
-    const bool isWrittenAsWhole = !(hasPrograms && writesBesideOldPrograms);
+    const bool isWrittenAsWhole = !(image.hasPrograms() && writesBesideOldPrograms);
     if (isWrittenAsWhole && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
-    if (hasPrograms)
+    if (image.hasPrograms())
         return checkPrograms(rules, file, image, writesBesideOldPrograms);
     // The adapter expects at least two pieces of data: a first piece and a last piece. A smaller image must be refused
     // before the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
-    return image.kind() == FILE_TYPE_BWC ? checkBootCodeIsForFamily(rules.family, file, image) : 0;
+    return image.hasBootCode() ? checkBootCodeIsForFamily(rules.family, file, image) : 0;
 }
 
 static uint32_t checkAdapterAcceptsImage(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image)
 {
-    uint8_t verdict = rules.oemFlag;  // CheckAbsImageFile() reads the OEM flag, and replaces it with the verdict
-    return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
+    uint8_t oemFlagThenVerdict = rules.oemFlag;  // CheckAbsImageFile() replaces the OEM flag with its verdict
+    return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(),
+                             &oemFlagThenVerdict);
 }
 
-// Checks all images of the file. CheckOskeltImageFile() must have accepted the file before.
+// Checks all images of the file. CheckOskeltImageFile() must have accepted the file before. If writesBesideOldPrograms
+// is true, the old programs stay in flash until the download has written all new programs (see Areas.h).
 static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                                bool writesBesideOldPrograms)
 {
@@ -105,9 +106,9 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
         if (const uint32_t refused = checkImageContents(rules, file, image, writesBesideOldPrograms))
             return refused;
     }
-    if (images.end() == ImageWalker::UNREADABLE)
+    if (images.endReason() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    return images.end() == ImageWalker::HEADER_CUT_SHORT ? IMAGE_END_OF_FILE : 0;
+    return images.endReason() == ImageWalker::HEADER_CUT_SHORT ? IMAGE_END_OF_FILE : 0;
 }
 
 // ---- Programs one by one
@@ -156,9 +157,9 @@ static uint32_t downloadProgramWithOneRetry(int board, Download download)
     }
 }
 
-// Writes the programs of a DWC image to flash one by one, or only checks them if doProgram is false.
+// Writes the programs of a DWC image to flash one by one, or only checks them if writesPrograms is false.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
-                           ProgramList* programList, bool doProgram, uint8_t* signedFlag)
+                           ProgramList* programList, bool writesPrograms, uint8_t* signedFlag)
 {
     const AbsoluteImage image = imageFromHeader(file, *header);
     // Only the trace contains this word. But if the word cannot be read, the programs cannot be read either.
@@ -176,8 +177,8 @@ uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_hea
         const uint32_t result = downloadProgramWithOneRetry(rules.board, [&] {
             if (!seekTo(file, programs.offset()))
                 return IMAGE_FILE_ERROR;
-            return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, TEMPORARY, programList,
-                                         doProgram, signedFlag);
+            return StartRelativeDownload(rules, ERASE_FREE_SPACE, DATA_AS_WORDS, file, wakeupRecord, TEMPORARY,
+                                         programList, writesPrograms, signedFlag);
         });
         if (result && !isProgramForOtherAdapters(result))
             return result;
@@ -218,11 +219,13 @@ uint32_t AreaWriter::sendAndStoreProgress(FlashCommand& command, Step step, cons
     constexpr size_t PROGRESS_OFFSET = 5, STEP_OFFSET = 6, AREA_OFFSET = 7, ADDRESS_WORD = 2;
     command.bytes[STEP_OFFSET] = step;
     command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
-    // Only a command with data can fail because of the signature.
-    const uint32_t detectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
-    const uint32_t failed = step == START_ERASE
-                                ? command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header))
-                                : command.sendAndDetectMailboxStatus(m_board, detectedStatus);
+    uint32_t failed;
+    if (step == START_ERASE)
+        failed = command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header));
+    else if (step == CONTINUE_ERASE)
+        failed = command.send(m_board);
+    else  // returns FLASH_BAD_SIGNATURE if the adapter refuses the signature, and a general code for any other failure
+        failed = command.sendAndIdentifyFailure(m_board, FLASH_BAD_SIGNATURE);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
     // The reply says which step the adapter has finished (a value of Progress), and at which address the next command
@@ -255,7 +258,9 @@ uint32_t AreaWriter::write(FILE* file)
     m_address = base;
     const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
         const bool isFirst = offset == 0;
-        const bool endsTransfer = isLast && !isFirst;  // the adapter expects at least two pieces
+        // The adapter expects at least two pieces. After a single piece, it still expects more data, so write() returns
+        // FLASH_STUCK.
+        const bool endsTransfer = isLast && !isFirst;
         if (!isFirst && m_progress != EXPECTS_MORE_DATA)
             return FLASH_STUCK;
         // The adapter decides where it writes the next piece: m_address comes from its last reply. If this is not the
@@ -289,16 +294,16 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
     if (GetAdapterState(board) != ADAPTER_READY)
         GetAdapterState(board);
     // From now on, the adapter may run a different kernel from the one in its flash.
-    if (image.kind() == FILE_TYPE_AWC)
+    if (image.hasKernel())
         addCrashRecoveryMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     if (const uint32_t failed = area.erase())
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    // The area is complete, so this part of the firmware no longer counts as half-written. The programs of a DWC image
-    // must still count as half-written, because the wake-up record still names the old programs.
-    if (image.kind() != FILE_TYPE_DWC)
+    // The area is complete, so this part of the firmware no longer counts as half-written. But new programs still count
+    // as half-written: if the adapter started now, it would try to load the old programs, which are erased.
+    if (!image.hasPrograms())
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
 }
@@ -307,22 +312,23 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
 
 constexpr int SKIP_IMAGE = 0, DO_NOT_SKIP_IMAGE = 1;  // the results of SkipAWC()
 
-// Decides whether a download skips an AWC image, because the adapter already has this kernel. The caller has compared
-// the versions before. This function only checks that the image is for the family of the adapter.
-int SkipAWC(int board, uint32_t imageFamily)
+// Decides whether a download skips a kernel (AWC image), because the adapter already has this kernel. The caller has
+// compared the versions before. This function only checks that the image is for the family of the adapter.
+int SkipAWC(int board, uint32_t imageType)
 {
     const ImageFamily* row = findImageFamily(AdapterFamily(board));
-    if (!row || row->flashLayout != ImageFamily::AREAS || row->imageType != imageFamily)
+    if (!row || row->flashLayout != ImageFamily::AREAS || row->imageType != imageType)
         return DO_NOT_SKIP_IMAGE;
     rm_printf("AWC in ALL with same Version, same ID: Skip!!!");
     return SKIP_IMAGE;
 }
 
-// Sets isInFlash to true if the flash already contains the kernel (AWC image) of the file.
+// Finds out whether the flash already contains the kernel (AWC image) of the file.
 static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
-    // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
-    // kernel was written after the adapter had started.
+    isInFlash = false;
+    // The adapter reports only the version of the kernel that it runs. The mark KERNEL_WRITTEN says that a download has
+    // written a kernel since the adapter started. Then the flash may contain another version.
     const std::optional<uint8_t> marks = readCrashRecoveryMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenFirmwareParts(board) & PART_KERNEL)
         return 0;
@@ -345,9 +351,8 @@ static uint32_t installKeyForSignedImage(int board, FILE* file, const AbsoluteIm
     if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
     const auto boardNumber = static_cast<uint32_t>(board);
-    const uint32_t failed = image.kind() == FILE_TYPE_AWC
-                                ? AuthenticateAWC(boardNumber, file, &image.header, signedFlag)
-                                : AuthenticateFWC(boardNumber, file, signedFlag);
+    const uint32_t failed = image.hasKernel() ? AuthenticateAWC(boardNumber, file, &image.header, signedFlag)
+                                              : AuthenticateFWC(boardNumber, file, signedFlag);
     if (failed)
         trace(TRACE_ADAPTER,
               "[ProcessLoadAreaAbs2Mb] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW "
@@ -394,29 +399,29 @@ static uint32_t writeBootAreaAndUpdateRecord(int board, int fileKind, FILE* file
     return result == SUCCEEDED ? 0 : result;
 }
 
-// Writes one absolute image of the file to its area of flash. In the name of the function, "Abs" stands for absolute
-// images, and "2Mb" for adapters with an expansion ROM.
+// Writes one absolute image of the file to its area of flash. An absolute image has a fixed address in flash. In the
+// name of the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* unused */, FILE* file,
                                uint64_t headerOffset, int checksumKind, WakeupRecord* wakeupRecord,
                                ProgramList* programList, bool writesBesideOldPrograms, uint8_t* signedFlag)
 {
     const int board = rules.board;
     AbsoluteImage image{headerOffset};
-    if (!seekTo(file, headerOffset) || readHeader(file, image.header))
+    if (!seekTo(file, headerOffset) || readHeader(file, image.header) != 0)
         return IMAGE_FILE_ERROR;
     if (const uint32_t failed = readKeepingPosition(
             file, [&] { return checkMinFileLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
     switch (image.kind()) {
-        case FILE_TYPE_DWC:
+        case FILE_TYPE_DWC:  // programs
             if (writesBesideOldPrograms)
                 return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, WRITE_PROGRAM,
                                          signedFlag);
             return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, signedFlag);
-        case FILE_TYPE_BWC:
+        case FILE_TYPE_BWC:  // boot code
             return writeBootAreaAndUpdateRecord(board, fileKind, file, image, checksumKind, *wakeupRecord);
-        case FILE_TYPE_AWC:
+        case FILE_TYPE_AWC:  // kernel
             // The kernel of a .all file is skipped if it is already in flash. A kernel in a file of its own is always
             // written.
             if (fileKind == KIND_ALL) {
@@ -426,7 +431,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* 
                     return failed;
             }
             [[fallthrough]];
-        case FILE_TYPE_FWC:
+        case FILE_TYPE_FWC:  // other firmware
             // AWC and FWC images can be signed, and replace their whole area.
             if (const uint32_t refused = installKeyForSignedImage(board, file, image, signedFlag))
                 return refused;
@@ -467,9 +472,38 @@ static uint32_t writeWakeupRecordAndDeleteOldPrograms(int board, const WakeupRec
     return 0;
 }
 
-// Removes overlays from the wake-up record that are no longer in flash. An overlay is missing if an earlier download
-// has deleted it to make space, and then failed. The adapter can start without overlays, but not if the record names
-// programs that are missing.
+// Writes all images of the file, and enters their programs in `record`. Does not write the record to the adapter.
+static uint32_t writeAllImages(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
+                               WakeupRecord& record, ProgramList* programList, bool writesBesideOldPrograms,
+                               uint8_t* signedFlag)
+{
+    constexpr int UNUSED = 0;
+    ImageWalker images(file, checksumKind);
+    for (AbsoluteImage image; images.next(image);) {
+        if (const uint32_t failed = ProcessLoadAreaAbs2Mb(rules, fileKind, UNUSED, file, image.offset, checksumKind,
+                                                          &record, programList, writesBesideOldPrograms, signedFlag)) {
+            rm_printf("Error %08x\n", failed);
+            return failed;
+        }
+    }
+    return images.endReason() == ImageWalker::UNREADABLE ? IMAGE_FILE_ERROR : 0;
+}
+
+// Returns whether the wake-up record may name overlays that are no longer in flash. Overlays are additional programs,
+// for example for SLI-3. An earlier download may have deleted some of them to make space, and then failed.
+static bool canOverlaysBeMissing(int board, const ProgramList& newPrograms, bool writesBesideOldPrograms)
+{
+    // If the download has replaced all old programs at once, the record already names only the new ones.
+    if (!writesBesideOldPrograms)
+        return false;
+    const bool areOverlaysHalfWritten = findHalfWrittenFirmwareParts(board) & ALL_OVERLAYS;
+    // If the file contains new firmware, the adapter can start without the missing overlays. Only then is the record
+    // corrected.
+    return areOverlaysHalfWritten && std::ranges::count(newPrograms, PROGRAM_FIRMWARE, &ProgramId::type);
+}
+
+// Removes overlays from the wake-up record that are no longer in flash. The adapter can start without overlays, but not
+// if the record names programs that are missing.
 static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& newPrograms, WakeupRecord& record)
 {
     ProgramList inFlash;
@@ -482,16 +516,16 @@ static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& ne
     return 0;
 }
 
-// Checks a file with absolute images, and writes all its images. Returns when the download has finished. In the name of
-// the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
+// Checks a file with absolute images, and writes all its images. In the name of the function, "Abs" stands for absolute
+// images, and "2Mb" for adapters with an expansion ROM.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag)
 {
-    int bootState = 0;
-    uint8_t verdict = rules.oemFlag;  // CheckOskeltImageFile() reads the OEM flag, and replaces it with the verdict
+    int ignoredBootState = 0;
+    uint8_t oemFlagThenVerdict = rules.oemFlag;  // CheckOskeltImageFile() replaces the OEM flag with its verdict
     trace(TRACE_ADAPTER, "\n[StartAbsDownload2Mb] Calling CheckOskeltImageFile...\n");
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(rules.family), fileKind, file, checksumKind,
-                                                      &bootState, rules.vpdList.c_str(), &verdict))
+                                                      &ignoredBootState, rules.vpdList.c_str(), &oemFlagThenVerdict))
         return refused;
     WakeupRecord oldRecord;
     if (ReadWakeupParms(rules.board, &oldRecord))
@@ -502,35 +536,24 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
-    // Writes the images, and enters their programs in a copy of the wake-up record. After the last image,
-    // writes this copy to the adapter.
+    // The adapter receives the changed wake-up record only after the last image.
     WakeupRecord record = oldRecord;
-    ImageWalker images(file, checksumKind);
-    for (AbsoluteImage image; images.next(image);) {
-        if (const uint32_t failed = ProcessLoadAreaAbs2Mb(rules, fileKind, bootState, file, image.offset, checksumKind,
-                                                          &record, programList, writesBesideOldPrograms, signedFlag)) {
-            rm_printf("Error %08x\n", failed);
-            return failed;
-        }
-    }
-    if (images.end() == ImageWalker::UNREADABLE)
-        return IMAGE_FILE_ERROR;
-    // An earlier, interrupted download may have deleted overlays that this file does not contain. If the file contains
-    // new firmware, the adapter can start without these overlays, but the record must not name them any more. If this
-    // download has replaced all old programs at once, the record already names only the new ones.
-    const bool mayLackOverlays = writesBesideOldPrograms && findHalfWrittenFirmwareParts(rules.board) & ALL_OVERLAYS &&
-                                 std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
-    if (const uint32_t failed =
-            mayLackOverlays ? removeMissingOverlaysFromRecord(rules.board, *programList, record) : 0)
+    if (const uint32_t failed = writeAllImages(rules, fileKind, file, checksumKind, record, programList,
+                                               writesBesideOldPrograms, signedFlag))
         return failed;
+    const bool checksOverlays = canOverlaysBeMissing(rules.board, *programList, writesBesideOldPrograms);
+    if (checksOverlays) {
+        if (const uint32_t failed = removeMissingOverlaysFromRecord(rules.board, *programList, record))
+            return failed;
+    }
     if (record != oldRecord) {
         if (const uint32_t failed =
                 writeWakeupRecordAndDeleteOldPrograms(rules.board, record, *programList, writesBesideOldPrograms))
             return failed;
     }
 
-    // All images are in flash, so the written parts no longer count as half-written.
-    if (mayLackOverlays)
+    // All images are in flash. endPart() removes the marks by which the written parts have counted as half-written.
+    if (checksOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
         endPart(rules.board, writesBesideOldPrograms ? getFirmwarePartBit(program) : ALL_PROGRAMS);

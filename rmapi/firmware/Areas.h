@@ -33,17 +33,17 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
                                bool writesBesideOldPrograms, uint8_t* signedFlag);
-// Writes the programs of a DWC image one by one, and enters them in wakeupRecord and programList. If doProgram is
+// Writes the programs of a DWC image one by one, and enters them in wakeupRecord and programList. If writesPrograms is
 // false, the function checks the programs instead of writing them.
 //
 // The function skips programs of unknown types, and programs for other adapters. If no program is left, it returns
 // IMAGE_INCOMPATIBLE. The read position of the file must be at the first byte after the header of the image.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
-                           ProgramList* programList, bool doProgram, uint8_t* signedFlag);
+                           ProgramList* programList, bool writesPrograms, uint8_t* signedFlag);
 // Decides whether a download can skip an AWC image. The caller has already found that the image has the same version as
 // the kernel of the adapter. If the image is also for the family of the adapter, both are the same kernel. Then the
-// function returns 0 (skip), and otherwise 1 (do not skip). imageFamily is the result of GetAbsImageType().
-int SkipAWC(int board, uint32_t imageFamily);
+// function returns 0 (skip), and otherwise 1 (do not skip). imageType is the result of GetAbsImageType().
+int SkipAWC(int board, uint32_t imageType);
 
 // ---- Boot BIOS and expansion ROM
 

@@ -19,10 +19,10 @@ constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write t
 constexpr uint32_t NO_BOOT_AREA = 0;
 constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // values for updatesBootBiosEntry
 
-// Updates the boot code in the expansion ROM. The entry expansionRom of the wake-up record names a boot BIOS program.
-// The function copies this program from flash to the expansion ROM.
+// Copies boot code from flash to the expansion ROM. The entry expansionRom of the wake-up record says which boot code
+// this is: it contains the id of a boot BIOS program, or the version of the boot area.
 //
-// If the flash does not contain this program, the function changes the entry to the boot area, whose version is
+// If the flash does not contain a boot BIOS program with this id, the function uses the boot area, whose version is
 // areaVersion. If areaVersion is NO_BOOT_AREA, it does nothing.
 //
 // If updatesBootBiosEntry is true, the function also changes the entry bootBios, which enables the boot BIOS.
@@ -36,8 +36,8 @@ static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, in
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
     if (program == table.end() && areaVersion == NO_BOOT_AREA)
         return 0;
-    // The boot area has no program id. An entry for the boot area contains its version in place of the first word. The
-    // second word keeps its value.
+    // The program was found by the first word of its id. Its second word may differ from the entry, so the whole id is
+    // copied. For the boot area, the second word of the entry keeps its value.
     const auto updateEntry = [&](ProgramId& entry) {
         entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
@@ -48,37 +48,38 @@ static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, in
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
-// Updates the boot code in the expansion ROM after new programs were written (DWC image). Does not change the entry
-// bootBios, so a disabled boot BIOS stays disabled.
+// Updates the boot code in the expansion ROM after new programs were written. Does not change the entry bootBios, so a
+// disabled boot BIOS stays disabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
     return updateBootCodeInExpansionRom(board, *record, *changed, KEEP_BOOT_BIOS_ENTRY);
 }
 
-// Updates the boot code in the expansion ROM after new programs were written (DWC image). Unlike
-// maintainBootBios_DWC1(), also changes the entry bootBios, so that it names the same boot code as the entry
-// expansionRom.
+// Updates the boot code in the expansion ROM after new programs were written. Unlike maintainBootBios_DWC1(), also
+// changes the entry bootBios, so that it names the same boot code as the entry expansionRom.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
     return updateBootCodeInExpansionRom(board, *record, *changed, UPDATE_BOOT_BIOS_ENTRY);
 }
 
-// Updates the boot code in the expansion ROM after a new boot area was written (BWC image). Does not enable or disable
-// the boot BIOS.
+// Updates the boot code in the expansion ROM after a new boot area was written. Does not enable or disable the boot
+// BIOS.
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
     const bool isBootBiosEnabled = record->bootBios.words[0] != 0;
     return updateBootCodeInExpansionRom(board, *record, *changed, isBootBiosEnabled, version);
 }
 
-// Enters a new boot area in the record, and updates the expansion ROM.
+// Enters a new boot area in the record, and updates the expansion ROM. The ROM contains a copy of the boot code in
+// flash, which is either a boot BIOS program or the boot area.
 static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, WakeupRecord& record)
 {
     const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
-    // If the expansion ROM contains other boot code, this can be a boot BIOS program that is still in flash. Such a
-    // program has priority over the boot area. maintainBootBios_BWC() enters the boot area only if there is none.
-    if (versionInRom != 0 && versionInRom != version)
+    // The ROM may contain a copy of a boot BIOS program. If this program is still in flash, it has priority over the
+    // boot area. maintainBootBios_BWC() uses the boot area only if the program is no longer in flash.
+    const bool hasOtherBootCodeInRom = versionInRom != 0 && versionInRom != version;
+    if (hasOtherBootCodeInRom)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
     // The entry bootBios names the enabled boot BIOS, which is a copy in the expansion ROM. If the ROM was empty, there
@@ -94,12 +95,14 @@ static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, Wakeu
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
-    // A .bwc file always enables the boot BIOS. A .all file does not enable or disable it. An entry for the boot area
-    // contains the version of the area in place of a program id.
-    if (fileKind == KIND_BWC)
-        record->bootBios = record->expansionRom = {{header->AVersion, 0}};
+    if (fileKind == KIND_BWC) {
+        const ProgramId bootArea = {{header->AVersion, 0}};  // the boot area has a version, and no program id
+        record->expansionRom = bootArea;
+        record->bootBios = bootArea;  // enables the boot BIOS
+    }
+    // A .all file does not enable or disable the boot BIOS.
     const uint32_t failed = fileKind == KIND_ALL ? updateRecordAndRomForBootArea(board, header->AVersion, *record) : 0;
-    constexpr uint32_t SUCCEEDED = 1;  // not 0, unlike most functions
+    constexpr uint32_t SUCCEEDED = 1;  // so a failure with the value 1 must be replaced
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
 
@@ -108,21 +111,22 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
 // Sets `changed` to 1 if the record has changed.
 static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
-    if (record.expansionRom.words[0] == 0)
+    const uint32_t programInRom = record.expansionRom.words[0], enabledProgram = record.bootBios.words[0];
+    if (programInRom == 0)
         return 0;
-    const bool isBootBiosDisabled = record.bootBios.words[0] == 0;
-    if (isBootBiosDisabled)
-        return maintainBootBios_DWC1(board, &record, &changed);  // changes only the entry expansionRom
-    // maintainBootBios_DWC2() changes both entries, so the boot BIOS stays enabled.
-    return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
-                                                                    : 0;
+    // Both functions copy the program to the ROM, and update the entry expansionRom. The second function also updates
+    // the entry bootBios, so that the boot BIOS stays enabled.
+    if (enabledProgram == 0)
+        return maintainBootBios_DWC1(board, &record, &changed);
+    return enabledProgram == programInRom ? maintainBootBios_DWC2(board, &record, &changed) : 0;
 }
 
 // Reads the wake-up record of the adapter, enters the programs of a DWC image, and returns the new record in `out`. The
 // name of the function calls this record "wake-up parameters"; "2Mb" stands for adapters with an expansion ROM. Returns
 // 1 if the record has changed.
 //
-// If `mode` is ALWAYS_UPDATE_BOOT_BIOS, the function also updates the boot BIOS for files that are not .dwc files.
+// A DWC image contains programs. It can be in a .dwc file or in a .all file. For a .all file, the function updates the
+// boot BIOS only if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
 uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int /* unused */,
                                  WakeupRecord* out)
 {
@@ -131,7 +135,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return replaceAmbiguousFailure(failed);
     AbsoluteImage image{offset};
-    if (!seekTo(file, offset) || readHeader(file, image.header))
+    if (!seekTo(file, offset) || readHeader(file, image.header) != 0)
         return IMAGE_FILE_ERROR;
 
     // All programs except the boot BIOS are always entered in the record.
@@ -140,9 +144,12 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     Image_header program;
     for (ProgramWalker programs = findProgramsInImage(file, image); programs.next(program);) {
         int changed = 0;
+        uint32_t failed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setProgramInWakeupRecord(board, program.id, record);
-        else if (const uint32_t failed = updatesBootBios ? updateBootBiosInRom(board, record, changed) : 0)
+        else if (updatesBootBios)
+            failed = updateBootBiosInRom(board, record, changed);
+        if (failed)
             return replaceAmbiguousFailure(failed);
         hasChanged = hasChanged || changed;
     }

@@ -24,8 +24,8 @@ static bool doesImageOverwriteOldPrograms(uint32_t family, const AbsoluteImage& 
     return image.bodySize() > getFlashBase(family);
 }
 
-// Checks that the adapter can start with the image. An image that replaces the programs in flash must itself contain
-// firmware for the adapter.
+// Checks that the adapter can start with the image. To start, an adapter needs a kernel and firmware, which is one of
+// the programs. So an image that replaces the programs in flash must itself contain firmware for the adapter.
 static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     // There are rules only for families with a flat flash. Other families are not checked.
@@ -38,16 +38,17 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
 
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
-    const bool erasesPrograms = doesImageOverwriteOldPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
-    // An image with only a kernel is accepted if the adapter keeps its old programs.
-    const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
-    if (keepsOldPrograms)
-        return 0;
+    const bool hasOnlyKernel = hasKernel && !hasPrograms;
+    const bool erasesOldPrograms = doesImageOverwriteOldPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
+    if (hasOnlyKernel && !erasesOldPrograms)
+        return 0;  // the adapter can start with the new kernel and its old programs
+
     const ProgramId& firmware = newRecord.initialProgram;  // the program that the adapter loads first
+    const bool hasFirmware = firmware.words[0] != 0;
     if (isRevisionTooNew(family, firmware.words[0]))
         return IMAGE_TOO_NEW;
     // If the image contains a kernel, its image type has already shown that the firmware is for this family.
-    const bool isAccepted = firmware.words[0] && (hasKernel || acceptsFirmware(*row, firmware.family()));
+    const bool isAccepted = hasFirmware && (hasKernel || acceptsFirmware(*row, firmware.family()));
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
@@ -149,7 +150,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
         return failed;
-    // These parts of the firmware have counted as half-written since writeImage() erased the first block.
+    // The image is complete. endPart() removes the marks by which its parts have counted as half-written since
+    // writeImage() erased the first block.
     endPart(board, getFirmwarePartsToReplace(family, image));
     return 0;
 }

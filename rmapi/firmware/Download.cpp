@@ -109,6 +109,7 @@ bool PortDownload::downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status)
     m_exitDelay.emplace();  // from now on, the process does not exit before the result is in the system log
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
+    // The system log contains this state also after a failed download.
     m_isSecureFirmwareOff = m_portsShareFirmware && readWhetherSecureFirmwareIsOff(m_port, m_board);
     return true;
 }
@@ -160,13 +161,15 @@ FirmwareVersions PortDownload::readNewFirmwareVersions() const
 
 void PortDownload::writeSystemLog(RM_STATUS status) const
 {
-    // Files for newer and for converged adapters always count as firmware. For older adapters, LegacyDownloadLog()
-    // reads the file (it writes no log), and finds out whether it contains firmware or boot code. If it finds neither
-    // of them, the system log gets no line.
+    // Files for newer and for converged adapters always count as firmware.
     char hasFirmware = 1, hasBootCode = 0;
     const bool isOlderAdapter = !m_portsShareFirmware && !m_isConverged;
-    if (int fileKind = 0; isOlderAdapter)
-        LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
+    if (isOlderAdapter) {
+        // Finds out whether the file contains firmware or boot code. If it contains neither of them, the system log
+        // gets no line.
+        int ignoredFileKind = 0;
+        LegacyDownloadLog(m_path, &ignoredFileKind, &hasFirmware, &hasBootCode);
+    }
     const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
     const FirmwareVersions newVersions = isWritten ? readNewFirmwareVersions() : FirmwareVersions{};
@@ -177,12 +180,12 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
         if (isWritten)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
                           port.c_str(), (m_oldVersions.*version).c_str(), (newVersions.*version).c_str(), content,
-                          shortenWindowsPath(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
+                          getPathForLog(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
         else
             CRM_SystemLog(LOG_ERR,
                           "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
                           "error %d. %s. %s.",
-                          content, (m_oldVersions.*version).c_str(), port.c_str(), content, shortenWindowsPath(m_path),
+                          content, (m_oldVersions.*version).c_str(), port.c_str(), content, getPathForLog(m_path),
                           status, getStatusText(status).c_str(),
                           m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
     };

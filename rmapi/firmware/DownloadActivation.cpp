@@ -78,7 +78,8 @@ bool isLinkDown(int board)
 // unknown.
 void enterLoopbackIfLinkIsDown(int board, std::optional<LoopbackMode>& loopback)
 {
-    constexpr uint32_t PAUSE = 500'000;  // in microseconds
+    constexpr uint32_t PAUSE = 500'000;  // in microseconds; the reason for this pause is unknown
+    constexpr std::nullopt_t NO_TRUNK_LINK = std::nullopt;
     if (!isLinkDown(board))
         return;
     const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;  // 0 means yes
@@ -88,7 +89,7 @@ void enterLoopbackIfLinkIsDown(int board, std::optional<LoopbackMode>& loopback)
     // `loopback` is a guard: its destructor ends the loopback mode when RMDL_Download() returns. If this fails, the
     // guard would normally reset the port. But after a failed download, the flash may contain incomplete firmware, and
     // the adapter would not start again. So the guard gets the argument Reset::Never.
-    loopback.emplace(board, std::nullopt, Reset::Never);
+    loopback.emplace(board, NO_TRUNK_LINK, Reset::Never);
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
     riz_usleep(PAUSE);
@@ -103,7 +104,7 @@ struct ResetDecision {
     uint32_t result;     // the result of the whole download if the reset succeeds
 };
 
-enum BoardFilter { ANY_BOARD, NEWER_FC };
+enum BoardFilter { ANY_BOARD, ONLY_NEWER_FC };
 constexpr char SIGNATURE_FAILED[] = "ERROR_DIGITAL_SIGNATURE_CHECK_FAILED. SKIPPING RESET!!!...";
 
 // Says which reset is necessary after which result of UpdateDraxilFirmware(). The first matching row applies.
@@ -123,7 +124,7 @@ constexpr struct {
      {NO_RESET, RM_STATUS_ERROR_REBOOT_REQUIRED},
      "ERROR_REBOOT_REQUIRED. SKIPPING RESET!!!..."},
     {ACTIVATION_RESET,
-     NEWER_FC,
+     ONLY_NEWER_FC,
      {KDL_RESET_ALL_FIRMWARE, RM_STATUS_OK},
      "ERROR_RESET_REQUIRED. Setting nResetType = RM_DIREZOV_ALLFW_RESET."},
     {ACTIVATION_RESET,
@@ -159,12 +160,12 @@ constexpr struct {
 RM_STATUS checkSettingsWaitingForReset(int board)
 {
     constexpr size_t CHANGES_OFFSET = 1, VERSION_OFFSET = 3;
-    constexpr uint8_t OTHER_CHANGES = 0x01, SUPPORTS_VERSION_1 = 0x80;
+    constexpr uint8_t SETTINGS_CHANGED = 0x01, SUPPORTS_VERSION_1 = 0x80;
     trace(TRACE_ADAPTER,
           "[RMDL_Download] Call GetResetNeededStatus_V1 to determine if there are pending SRB changes...\n");
     uint8_t record[4];
     if (GetResetNeededStatus_V1(board, record) != RM_STATUS_OK || !(record[VERSION_OFFSET] & SUPPORTS_VERSION_1) ||
-        !(record[CHANGES_OFFSET] & OTHER_CHANGES))
+        !(record[CHANGES_OFFSET] & SETTINGS_CHANGED))
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
           "[RMDL_Download] There are pending SRB changes, but a reset is not required. Reset status to %d. SKIPPING "
@@ -177,7 +178,7 @@ RM_STATUS checkSettingsWaitingForReset(int board)
 ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uint32_t downloadResult)
 {
     for (const auto& row : RESET_DECISIONS) {
-        if (row.downloadResult == downloadResult && (row.boards == ANY_BOARD || kind.isNewerFc)) {
+        if (row.downloadResult == downloadResult && (row.boards != ONLY_NEWER_FC || kind.isNewerFc)) {
             trace(TRACE_ADAPTER, "[RMDL_Download] %s\n", row.traceText);
             return row.decision;
         }
@@ -194,12 +195,25 @@ ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uin
               incompleteParts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    // An older adapter needs a reset after a successful download. The decision contains this reset also after a
-    // failure, but then RMDL_Download() only writes the failure to the trace, and does not reset the adapter.
-    return {kind.isOlderFc() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
+    // An older adapter needs a reset. If the download has failed, RMDL_Download() returns before this reset.
+    return {kind.isOlderFc ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
 // ---- The reset
+
+// Clears the marks of a port whose adapter has restarted.
+void clearMarksAfterReset(int board, const BoardKind& kind, std::optional<LoopbackMode>& loopback)
+{
+    // No link test is running any more (IN_LINK_TEST), and no other reset is due (RESET_DUE).
+    clearCrashRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
+    // The reset has ended the loopback mode, so the guard must not end it again.
+    if (loopback)
+        loopback->leavePortAsItIs();
+    // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is
+    // ready again, it has started this kernel.
+    if (kind.isOlderFc && GetAdapterState(board) == ADAPTER_READY)
+        clearCrashRecoveryMarks(board, KERNEL_WRITTEN);
+}
 
 bool resetAdapter(int board, uint32_t resetKind)
 {
@@ -276,13 +290,13 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     // Only one download to a board may run at a time. If the board has no semaphore, the mark must also keep forked
     // children from starting a download.
-    const bool hasSemaphore = kind.isNewerFc || kind.isOlderFc();
+    const bool hasSemaphore = kind.isNewerFc || kind.isOlderFc;
     const DownloadMark mark(board, hasSemaphore);
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 
     std::optional<LoopbackMode> loopback;
-    if (kind.isOlderFc())
+    if (kind.isOlderFc)
         enterLoopbackIfLinkIsDown(board, loopback);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t downloadResult = UpdateDraxilFirmware(board, request->path);
@@ -291,21 +305,13 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const auto [resetKind, result] = decideResetAndDownloadResult(board, kind, downloadResult);
     if (resetKind == NO_RESET)
         return isInternalResultCode(result) ? convertDownloadFailure(result) : result;
-    // The download to an older adapter has failed. For other adapters, decideResetAndDownloadResult() has returned
-    // NO_RESET.
-    if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
+    const bool hasFailed = result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT;
+    if (hasFailed) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
         return convertDownloadFailure(result);
     }
     const bool wasReset = resetAdapter(board, resetKind);
-    // After a successful reset, no link test is running any more (IN_LINK_TEST), and no other reset is due (RESET_DUE).
     if (wasReset)
-        clearCrashRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
-    if (wasReset && loopback)
-        loopback->disableEndAndClearMark();
-    // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is
-    // ready again, it has started this kernel.
-    if (wasReset && kind.isOlderFc() && GetAdapterState(board) == ADAPTER_READY)
-        clearCrashRecoveryMarks(board, KERNEL_WRITTEN);
+        clearMarksAfterReset(board, kind, loopback);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

@@ -20,7 +20,8 @@
 BoardKind::BoardKind(int board)
     : isConverged(IsDrusselUsingBoardNum(board)),
       isNewerFc(isDirezovFC(board) || isZevude(board)),
-      isNewerConverged(isDirezovCnaUsingBoardNum(board))
+      isNewerConverged(isDirezovCnaUsingBoardNum(board)),
+      isOlderFc(!isConverged && !isNewerFc && !isNewerConverged)
 {
 }
 
@@ -36,8 +37,8 @@ static bool isFlashFull(uint32_t result)
     return result == FLASH_NO_SPACE || result == IMAGE_NO_FLASH_SPACE;
 }
 
-// Returns whether a download tries again after this failure. It is unknown whether a new attempt can succeed after a
-// refused signature.
+// Returns whether a download tries again after this failure. If the flash is full, the download first deletes programs.
+// The reason for new attempts after a refused signature is unknown.
 static bool canRetryAfter(uint32_t result)
 {
     return isFlashFull(result) || result == FLASH_BAD_SIGNATURE;
@@ -76,7 +77,7 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
     const auto wasDeleted = [&](const ProgramId& id) {
         return id.type() == newProgram.type() && !std::ranges::count(inFlash, id);
     };
-    // If the record names no deleted program, the adapter can still start.
+    // If the record names no deleted program, the adapter can still start. Then endPart() removes the mark again.
     if (isFlashRead && std::ranges::none_of(listProgramsInWakeupRecord(record), wasDeleted))
         endPart(board, part);
 }
@@ -84,10 +85,13 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 // Writes a file with a single program.
 static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t& signedFlag)
 {
+    // The program is entered in the wake-up record of the adapter, and not in a copy of the record or in a list.
     constexpr bool NOT_TEMPORARY = false;
+    constexpr WakeupRecord* NO_COPY = nullptr;
+    constexpr ProgramList* NO_LIST = nullptr;
     const auto download = [&] {
         rewind(file);
-        return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, NOT_TEMPORARY, nullptr,
+        return StartRelativeDownload(rules, ERASE_FREE_SPACE, DATA_AS_WORDS, file, NO_COPY, NOT_TEMPORARY, NO_LIST,
                                      WRITE_PROGRAM, &signedFlag);
     };
     // If the adapter has refused the signature of the new program, the adapter still needs the old program. So the old
@@ -97,7 +101,7 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
     return retryFailedDownload(firstResult, "DeleteImageType", [&](uint32_t lastResult) {
         isSignatureRefused = isSignatureRefused || lastResult == FLASH_BAD_SIGNATURE;
         Image_header header;
-        if (!seekTo(file, 0) || readHeader(file, header))
+        if (!seekTo(file, 0) || readHeader(file, header) != 0)
             return IMAGE_FILE_ERROR;
         if (!isSignatureRefused)
             deleteProgramsOfSameType(rules.board, header.id);
@@ -110,7 +114,7 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
                                        uint8_t& signedFlag)
 {
     const auto download = [&] {
-        ProgramList newPrograms;
+        ProgramList newPrograms;  // StartAbsDownload2Mb() needs this list only while it runs
         rewind(file);
         return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &signedFlag);
     };
@@ -223,5 +227,5 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
         return downloadGrpFile(board, path);
     if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
-    return adapter.isOlderFc() ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
+    return adapter.isOlderFc ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
 }

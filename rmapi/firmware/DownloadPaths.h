@@ -6,11 +6,11 @@
 
 struct BoardKind {
     explicit BoardKind(int board);
-    bool isOlderFc() const { return !isConverged && !isNewerFc && !isNewerConverged; }
 
     bool isConverged;       // true for a function of any converged adapter
     bool isNewerFc;         // true for a Fibre Channel adapter that stores its firmware as an object in flash
     bool isNewerConverged;  // true for a converged adapter of the Direzov family
+    bool isOlderFc;         // true for any other adapter
 };
 
 // Writes a firmware file to an adapter of any family. If the flash is full, the function deletes programs and tries

@@ -26,15 +26,17 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
     return true;
 }
 
-uint32_t FlashCommand::sendAndDetectMailboxStatus(int board, uint32_t detectedStatus)
+uint32_t FlashCommand::send(int board)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
     const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
-    const int failed = sendMailboxAndRecordFailure(board, *this, replySize);
-    // The caller can distinguish this mailbox status from all other failures.
-    if (failed && detectedStatus && status() == detectedStatus)
-        return detectedStatus;
-    return static_cast<uint32_t>(failed);
+    return static_cast<uint32_t>(sendMailboxAndRecordFailure(board, *this, replySize));
+}
+
+uint32_t FlashCommand::sendAndIdentifyFailure(int board, uint32_t identifiedStatus)
+{
+    const uint32_t failed = send(board);
+    return failed && status() == identifiedStatus ? identifiedStatus : failed;
 }
 
 uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)

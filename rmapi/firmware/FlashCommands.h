@@ -29,10 +29,10 @@ public:
     // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
     // Sends the command to the adapter. Returns 0, or the result of sendMailboxAndRecordFailure().
-    uint32_t send(int board) { return sendAndDetectMailboxStatus(board, 0); }
-    // Like send(), but if the adapter replies with the mailbox status detectedStatus, returns this status. So the
+    uint32_t send(int board);
+    // Like send(), but if the adapter replies with the mailbox status identifiedStatus, returns this status. So the
     // caller can distinguish this failure from all others.
-    uint32_t sendAndDetectMailboxStatus(int board, uint32_t detectedStatus);
+    uint32_t sendAndIdentifyFailure(int board, uint32_t identifiedStatus);
     // Sends the first command that erases flash. Before that, the function marks the given parts as half-written (see
     // HalfWritten.h). If the adapter refuses the command, the function removes these marks again.
     uint32_t sendFirstEraseCommand(int board, uint8_t parts);

@@ -69,9 +69,11 @@ uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry)
     return command.sendKeyCommand("SetKEK", board);
 }
 
+// Reads the name of the adapter's key (KEK, key-encryption key).
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
 {
     constexpr size_t LENGTH_WORD = 2, ID_OFFSET = 12;
+    static_assert(ID_SIZE_IN_MAILBOX <= KEY_ID_SIZE);
     if (!idOut || !length || *length < KEY_ID_SIZE)
         return KEY_FAILED;
     SecurityCommand command(SecurityCommand::GET_KEY_ID);
@@ -93,6 +95,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
     // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
+        // The download itself has succeeded. But the adapter has not restarted, so it still runs the old firmware.
         return NEEDS_RESET;
     }
     return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? HAS_RESTARTED : NEEDS_RESET;
@@ -120,17 +123,20 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* failedSte
     return failed;
 }
 
-// Lists the keys that the adapter must receive, from the key after its present key up to the target. Returns false if
-// the adapter cannot reach the target, because its present key comes after the target or is unknown.
+// Lists the keys (KEK, key-encryption key) that the adapter must receive, from the key after its present key up to the
+// target. Returns false if the adapter cannot reach the target, because its present key comes after the target or is
+// unknown.
 static bool listKeysMissingOnAdapter(const KekEntry* target, const std::string& adapterKeyId,
                                      std::vector<const KekEntry*>& missingKeys)
 {
-    for (const KekEntry* key = target; !key->isNamePrefixOf(adapterKeyId); key = &gADL_KEK_Data[key->predecessor]) {
+    for (const KekEntry* key = target;; key = &gADL_KEK_Data[key->predecessor]) {
+        const bool isKeyOfAdapter = key->isNamePrefixOf(adapterKeyId);
+        if (isKeyOfAdapter)
+            return true;
         if (key->flags & KekEntry::ROOT)
             return false;
         missingKeys.insert(missingKeys.begin(), key);
     }
-    return true;
 }
 
 // Copies a key of the table, and fills in its secret parts. Returns false if the installation does not have them.

@@ -15,7 +15,7 @@ std::string formatWwpnInUpperCase(const HBA_NAME& port)
     return upperCase(formatWwn(port));
 }
 
-const char* shortenWindowsPath(const char* path)
+const char* getPathForLog(const char* path)
 {
     const char* backslash = strrchr(path, '\\');
     return backslash ? backslash + 1 : path;

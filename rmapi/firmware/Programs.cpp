@@ -72,9 +72,10 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 {
     if (!hasGoodChecksum(header))
         return IMAGE_BAD_CHECKSUM;
-    if (header.length < sizeof header || checkMinFileLength(file, offset + header.length))
+    const bool isCutShort = header.length < sizeof header || checkMinFileLength(file, offset + header.length) != 0;
+    if (isCutShort)
         return IMAGE_END_OF_FILE;
-    return checkFileChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
+    return checkFileChecksum(file, offset, header.length) == 0 ? 0 : IMAGE_BAD_CHECKSUM;
 }
 
 // Checks that the adapter accepts a program with this id. The list in the product data of the adapter decides. If this
@@ -141,7 +142,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
-    const uint32_t failed = command.sendAndDetectMailboxStatus(board, FLASH_NO_SPACE);
+    const uint32_t failed = command.sendAndIdentifyFailure(board, FLASH_NO_SPACE);
     if (failed == FLASH_NO_SPACE)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
@@ -151,7 +152,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 
 // Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words, and the function
 // converts them to the byte order of the host. If `temporary` is true, the adapter stores the program, but does not
-// start with it yet.
+// start with it yet. Returns FLASH_BAD_SIGNATURE if the adapter refuses the signature of the program.
 static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
     constexpr uint32_t NO_ADDRESS = 0;  // the adapter has chosen the address
@@ -160,7 +161,7 @@ static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWor
         FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
         if (isLast)
             trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
-        return command.readPiece(file, asWords) ? command.sendAndDetectMailboxStatus(board, FLASH_BAD_SIGNATURE)
+        return command.readPiece(file, asWords) ? command.sendAndIdentifyFailure(board, FLASH_BAD_SIGNATURE)
                                                 : IMAGE_FILE_ERROR;
     });
 }
@@ -172,11 +173,31 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
-// Checks one program, and writes it to flash if doProgram is true. Returns when the whole program is written. If
-// `temporary` is true, the adapter does not start with the program yet. "Relative" means that the adapter itself
-// chooses the address in flash.
+// Enters a program in the wake-up record of the adapter, which from now on starts with this program.
+static uint32_t enterProgramInAdapterRecord(int board, const ProgramId& id)
+{
+    const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &id));
+    // The program is complete. If an earlier download has left this part of the firmware half-written, the part is now
+    // repaired.
+    if (!failed)
+        endPart(board, getFirmwarePartBit(id));
+    return failed;
+}
+
+// Enters a program in a copy of the wake-up record. The caller later sends this copy to the adapter.
+static uint32_t enterProgramInRecordCopy(int board, const ProgramId& id, bool isInFlash, WakeupRecord& record)
+{
+    // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM.
+    if (isInFlash)
+        return ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &id, &record));
+    setProgramInWakeupRecord(board, id, record);
+    return 0;
+}
+
+// Checks one program, and writes it to flash if writesProgram is true. If `temporary` is true, the adapter does not
+// start with the program yet. "Relative" means that the adapter itself chooses the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
-                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
+                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool writesProgram,
                                uint8_t* signedFlag)
 {
     const int board = rules.board;
@@ -190,38 +211,26 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return refused;
     if (const uint32_t damaged = checkProgramIsComplete(file, offset, header))
         return damaged;
-    // The adapter also needs the key if doProgram is false, because the caller then writes the program as a part of an
-    // image.
+    // The adapter also needs the key if writesProgram is false, because the caller then writes the program as a part of
+    // an image.
     if (const uint32_t refused = installKeyForSignedProgram(rules, file, offset, header, signedFlag))
         return refused;
 
-    if (doProgram) {
+    if (writesProgram) {
         if (!seekTo(file, offset))
             return IMAGE_FILE_ERROR;
         GetAdapterState(board);  // waits until the adapter is ready
-        if (const uint32_t failed = eraseMode == ERASE_FIRST ? eraseFlashForProgram(board, header) : 0)
-            return failed;
+        if (eraseMode == ERASE_FREE_SPACE) {
+            if (const uint32_t failed = eraseFlashForProgram(board, header))
+                return failed;
+        }
         if (const uint32_t failed = sendProgramData(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
-    // The wake-up record has no entries for some programs, for example for test programs. This is no failure.
-    if (!temporary) {
-        const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &header.id));
-        // The program is complete. If an earlier download has left this part of the firmware half-written, the part is
-        // now repaired.
-        if (!failed)
-            endPart(board, getFirmwarePartBit(header.id));
-        return failed;
-    }
-
-    // Enters the program in wakeupRecord. This is also necessary if the program was only checked: the caller then
-    // writes the whole image that contains the program, and sends the record to the adapter.
-    //
-    // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. This is not possible if the
-    // program is not in flash yet.
-    if (!doProgram)
-        setProgramInWakeupRecord(board, header.id, *wakeupRecord);
-    else if (const uint32_t failed = ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
+    if (!temporary)
+        return enterProgramInAdapterRecord(board, header.id);
+    const bool isInFlash = writesProgram;
+    if (const uint32_t failed = enterProgramInRecordCopy(board, header.id, isInFlash, *wakeupRecord))
         return failed;
     if (programList)
         programList->push_back(header.id);

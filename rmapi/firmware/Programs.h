@@ -37,9 +37,9 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint64_t offset,
                                     const Image_header& header);
 
-constexpr int ERASE_FIRST = 2;                                    // a value for eraseMode
-constexpr int DATA_AS_WORDS = 1;                                  // a value for dataMode
-constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values for doProgram
+constexpr int ERASE_FREE_SPACE = 2;  // a value for eraseMode: first erases the space in which the program will be
+constexpr int DATA_AS_WORDS = 1;     // a value for dataMode: the file contains big-endian words
+constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values for writesProgram
 
 // Checks the program at the read position of the file, and writes it to flash. If the program is signed, first sends
 // the key that it needs to the adapter.
@@ -47,12 +47,12 @@ constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values 
 // If `temporary` is false, the function also enters the program in the wake-up record of the adapter, which then starts
 // with the program. If `temporary` is true, the function enters the program only in wakeupRecord and programList.
 //
-// If doProgram is false, the function does not write the program. It sends the key nevertheless, because the caller
+// If writesProgram is false, the function does not write the program. It sends the key nevertheless, because the caller
 // then writes the whole image that contains the program.
 //
 // If the program is signed, signedFlag becomes 1. The caller must then call ZeroizeSecurityData() after the download.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
-                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
+                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool writesProgram,
                                uint8_t* signedFlag);
 
 // Deletes all programs of a type. Returns 1 if the flash contains no programs.

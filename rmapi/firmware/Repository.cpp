@@ -11,7 +11,7 @@ static const char* getFileName(const char* path)
     return slash ? slash + 1 : path;
 }
 
-RM_STATUS buildPathInRepository(const char* file, std::string& path)
+RM_STATUS buildFirmwareFilePath(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -30,7 +30,7 @@ RM_STATUS buildPathInRepository(const char* file, std::string& path)
 RM_STATUS buildFileNameInRepository(const char* file, std::string& name)
 {
     std::string path;
-    const RM_STATUS status = buildPathInRepository(file, path);
+    const RM_STATUS status = buildFirmwareFilePath(file, path);
     name = getFileName(path.c_str());  // empty after a failure
     return status;
 }

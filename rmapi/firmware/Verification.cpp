@@ -24,7 +24,7 @@
 static ImageFile openRepositoryCopyOrFile(const char* path)
 {
     std::string copy;
-    ImageFile file = openImageFile(buildPathInRepository(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
+    ImageFile file = openImageFile(buildFirmwareFilePath(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
     return file ? std::move(file) : openImageFile(path);
 }
 
@@ -51,10 +51,9 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     const bool hasExpansionRom = HasExpansionRom(family) == 0;  // 0 means yes
     if (!hasExpansionRom)
         return VerifyAwcDwc(file.get(), out, family);
-    // The file contains images. If its extension is that of another kind of file, such as .prg, the extension is
-    // ignored.
-    const bool isImageExtension = kind <= KIND_FWC;  // .all, .dwc, .bwc, .fwc, or an unknown extension
-    const FileKind imageKind = isImageExtension ? kind : KIND_NONE;
+    // The file contains absolute images. If it has the extension of another kind of file, this extension is ignored.
+    const bool hasWrongExtension = kind == KIND_PRG || kind == KIND_GRP;
+    const FileKind imageKind = hasWrongExtension ? KIND_NONE : kind;
     return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
 }
 
@@ -115,7 +114,7 @@ RM_STATUS Verification::logIfFailed(RM_STATUS status, const char* additionalText
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
-                      formatWwpnInUpperCase(m_port).c_str(), shortenWindowsPath(m_path),
+                      formatWwpnInUpperCase(m_port).c_str(), getPathForLog(m_path),
                       std::to_string(static_cast<int32_t>(status)).c_str(), getStatusText(status).c_str(),
                       additionalText);
     return status;
@@ -124,6 +123,7 @@ RM_STATUS Verification::logIfFailed(RM_STATUS status, const char* additionalText
 // Returns the function that checks .grp files for this adapter. Returns null if the adapter does not use .grp files.
 Verification::GrpFileCheck Verification::findGrpFileCheck(bool isConverged)
 {
+    // This feature is always read, because the verification must fail if it cannot be read (see m_readFailure).
     const bool isDirezovCna = hasFeature(FEATURE_DIREZOV_CNA);
     if (hasFeature(FEATURE_DIREZOV_FC))
         return hasFeature(FEATURE_DIREZOV_G6) ? FFS_VerifyFirmwareG6 : FFS_VerifyFirmwareV2;
@@ -169,11 +169,11 @@ RM_STATUS Verification::checkOlderAdapterAcceptsFile(const AttributeValues& attr
     if (const RM_STATUS failed = readProgramList(attributes, board, list))
         return logIfFailed(failed);
 
-    Sra sra{};
-    // Before the call of GetSra(), `verdict` contains the OEM flag. GetSra() replaces this flag with its verdict.
-    uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+    const uint8_t oemFlag = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
     if (m_readFailure)  // hasFeature() could not read the feature
         return logIfFailed(m_readFailure);
+    Sra sra{};                  // the description of the file
+    uint8_t verdict = oemFlag;  // GetSra() reads the OEM flag, and replaces it with the verdict
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
           status ? m_queries.sraFailureTrace : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
@@ -195,12 +195,13 @@ RM_STATUS Verification::run(int board)
     constexpr uint32_t NOT_SUPPORTED = 0;
     // The next calls read features of the port. If a feature cannot be read, they set m_readFailure.
     const bool isConverged = m_queries.usesCheckForConvergedAdapters && hasFeature(FEATURE_CNA);
-    const GrpFileCheck checkGrpFile = findGrpFileCheck(isConverged);
-    if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
+    const GrpFileCheck checkGrpFile = findGrpFileCheck(isConverged);  // null if the adapter does not use .grp files
+    const bool lacksDownloads =
+        hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED);
+    if (lacksDownloads)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (m_readFailure)
         return logIfFailed(m_readFailure);
-    // Newer adapters use .grp files. There is a function that checks such a file for each kind of adapter.
     if (checkGrpFile) {
         const RM_STATUS status = checkGrpFile(m_path);
         return logIfFailed(

@@ -1,9 +1,9 @@
-// The version of readModuleOptionsIfAllowed() for libadmlocal.
+// The version of copyModuleOptionsToParamList() for libadmlocal.
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 // Does nothing. On VMware, libdudivarid runs another program to read the options of the driver. libadmlocal must not
 // run programs, so the buffer keeps the values that the driver library has reported.
-RM_STATUS readModuleOptionsIfAllowed(HBA_NAME, uint32_t)
+RM_STATUS copyModuleOptionsToParamList(HBA_NAME, uint32_t)
 {
     return RM_STATUS_OK;
 }

@@ -13,7 +13,7 @@
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* file, uint32_t)
 {
     std::string path;
-    if (const RM_STATUS refused = buildPathInRepository(file, path))
+    if (const RM_STATUS refused = buildFirmwareFilePath(file, path))
         return refused;
     return RMDL_DownloadFirmware(&port, path.c_str());
 }
@@ -22,7 +22,7 @@ RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* file, uint32_t)
 RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* file, uint32_t flags)
 {
     std::string path;
-    if (const RM_STATUS refused = buildPathInRepository(file, path))
+    if (const RM_STATUS refused = buildFirmwareFilePath(file, path))
         return refused;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)

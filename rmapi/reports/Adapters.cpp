@@ -106,11 +106,10 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    // The first port decides the kind of the adapter, and later ports do not change it. isJX() returns true if the
-    // adapter already has one of the kinds that are set below: iSCSI, FCoE or NIC only.
-    const bool hasFcPorts = adapter.count(List::fcPorts) != 0;
-    const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !hasFcPorts;
-    if (isFirstPort) {
+    // The first port decides the kind of the adapter, and later ports do not change it.
+    const size_t portCount =
+        adapter.count(List::fcPorts) + adapter.count(List::iscsiPorts) + adapter.count(List::nicPorts);
+    if (portCount == 0) {
         adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;
         adapter.fcoeAdapter = getPortKind(info) == PortKind::fcoe;
         adapter.nicOnlyAdapter = getPortKind(info) == PortKind::nic && !isQuostinPort(info);

@@ -24,7 +24,7 @@ PortCounter gPortCount;
 // Reads a Fibre Channel or FCoE port.
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetPortDetails(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
+    reportTrace("GetPortDetails(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetPortAttributes(port, host);
     HBAINFO_GetPortStatistics(port, host);
@@ -49,7 +49,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 // Reads an iSCSI port with its logical HBAs, and the attributes of its host.
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetiScsiPortDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("GetiScsiPortDetails(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBA_INFOGetCNAPortAttrib(port, host);
     HBAINFO_GetRouteTable(port, host);
@@ -67,7 +67,7 @@ void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& h
 // Reads a port that has only NIC functions. HBAINFO_GetServerAttributes() reads the attributes of its host.
 void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetNICPortDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("GetNICPortDetails(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetTranceiverData(port, host);
     HBA_INFOGetNICPortAttrib(port, host);
@@ -104,7 +104,7 @@ static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HO
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr std::string_view DEVICES_WITH_PROFILES[] = {"0720", "0722", "0724"};
-    reportTrace("GetAdapterDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("GetAdapterDetails(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     adapter.profileManagement = std::ranges::count(DEVICES_WITH_PROFILES, adapter.get(deviceId));
     const bool isConverged = adapter.isJX();
     if (isConverged) {

@@ -68,15 +68,15 @@ static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertAttributesToFunctionFlags(values);
-    // The report shows this name only if the attributes of the adapter cannot be read later. The name is usually
-    // "Unknown": VpdModelName contains a text, whose first four bytes are used as the number of an adapter type. This
-    // must stay so, because the texts of a report must not change.
+    // These lines must stay as they are, because the texts of a report must not change. They use the first four bytes
+    // of a text (VpdModelName) as the number of an adapter type, so the name is usually "Unknown". The report shows
+    // this name only if the attributes of the adapter cannot be read later.
     const auto model = values.findNumber32(VpdModelName);
     port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
 }
 
-// Reads the ports of a host from a host file.
+// Reads the ports of a host that is listed in a host file, and adds them to the record of the host.
 void GetHostInfo(_HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 256;
@@ -215,15 +215,14 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     size_t portCount = localPortCount;
     std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
-        // word2 has no meaning, but the two calls below fail if it is 0.
-        const uint32_t notZero = localPortCount;
-        RM_LocalPort port{.adapterIndex = board, .word2 = notZero};
+        constexpr uint32_t NOT_ZERO = 1;  // word2 has no meaning, but the two calls below fail if it is 0
+        RM_LocalPort port{.adapterIndex = board, .word2 = NOT_ZERO};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)
             continue;
         addPortToItsHost(site, info, seenNames);
         portCount += port.discoveredPorts;
-        RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = notZero};
+        RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = NOT_ZERO};
         for (; discovered.portIndex < port.discoveredPorts; ++discovered.portIndex) {
             info = {};
             if (RM_GetDiscoveredAdapterInfoV3(&discovered, &info) == RM_STATUS_OK)

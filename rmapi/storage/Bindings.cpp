@@ -35,14 +35,16 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     if (getBindingSupportOfDriver(type) != Bindings::InDriver)
         return RM_STATUS_OK;
 
+    // Some drivers do not report parameters that have their default value. For "automap", the default value is 0, and
+    // any failure counts as a missing parameter.
+    const bool reportsDefaultValues = type != DRIVER_WITHOUT_DEFAULTS;
     uint32_t automap = 0, method = 0;
     const RM_STATUS failed = GetDriverParamValue(port, "automap", &automap);
-    // DRIVER_WITHOUT_DEFAULTS does not report parameters that have their default value. The
-    // function then assumes that "automap" is 0.
-    if (failed && type != DRIVER_WITHOUT_DEFAULTS)
+    if (failed && reportsDefaultValues)
         return failed;
     RM_STATUS status = GetDriverParamValue(port, "fcp-bind-method", &method);
-    if (status == RM_STATUS_ERROR_PARAM_INTERNAL && type == DRIVER_WITHOUT_DEFAULTS) {
+    const bool isMissing = status == RM_STATUS_ERROR_PARAM_INTERNAL;
+    if (isMissing && !reportsDefaultValues) {
         method = DEFAULT_METHOD;
         status = RM_STATUS_OK;
     }
@@ -81,19 +83,16 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
     };
     bool methodFound = false, automapFound = false;
     const RM_STATUS failed = changeDriverConfigFile([&](const std::string& option, std::string& line) {
-        if (methodFound && automapFound)  // only the first line of each setting is changed
-            return true;
-        if (option == methodKey) {
-            methodFound = true;
-            if (method)
-                line = formatSetting(option, method);
-        } else if (option == automapKey) {
-            automapFound = true;
+        const bool isMethod = option == methodKey, isAutomap = option == automapKey;
+        if (methodFound && automapFound)  // ignore further lines for these settings
+            return false;
+        if (isMethod && method)
+            line = formatSetting(option, method);
+        if (isAutomap)
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
-        }
-        // changeDriverConfigFile() writes the file if this function has returned true at least once. So it does not
-        // matter that the result remains true after the line with the first setting.
-        return methodFound || automapFound;
+        methodFound |= isMethod;
+        automapFound |= isAutomap;
+        return isMethod || isAutomap;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
 }

@@ -170,6 +170,7 @@ void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
         {KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED, KDL_REMOTE_MAPPED, 0x10},
         {KDL_REMOTE_NVME, KDL_REMOTE_NVME, NODE_STATE_NVME},
         {KDL_REMOTE_NVME, 0, NODE_STATE_FCP},
+        // An NVMe port with a SCSI target number supports both protocols.
         {KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP},
     };
     for (const auto& rule : RULES)
@@ -192,8 +193,9 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
 {
     HBA_PORTATTRIBUTES attributes{};
     {
+        constexpr char NAME_IN_TRACE[] = "GetSolarisAllNodeInfo";  // the function that calls this one
         // This object holds the semaphore of the port until the end of the block.
-        HbaApiPort api(port, "GetSolarisAllNodeInfo");
+        HbaApiPort api(port, NAME_IN_TRACE);
         // Report an unknown port with the same status as SetPersistentBindingsImmediate().
         if (const RM_STATUS failed = api.status())
             return failed == RM_STATUS_ERROR_NOT_FOUND ? RM_STATUS_ERROR_WWN_FORMAT : failed;
@@ -285,13 +287,13 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     LocalPort local;
     if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;
-    constexpr uint32_t FIRST_CAPACITY = 1;
+    constexpr uint32_t FIRST_CAPACITY = 1;  // if this is too small, readDriverBindings() creates a larger list
     int result = KDL_OK;
     const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, FIRST_CAPACITY, result);
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK) {
-        // After KDL_MORE_DATA, the caller needs this count to create a larger list.
+        // KDL_MORE_DATA means that the larger list was too small, too. Then the caller needs this count to try again.
         list->NumberOfEntries = driverBindings->count;
         // The codes of the driver library, such as KDL_FAILED, have the same numbers as the corresponding status codes.
         return static_cast<RM_STATUS>(result);

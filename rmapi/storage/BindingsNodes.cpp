@@ -68,18 +68,20 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
 }
 
 // Like GetAllNodeInfo(), but the caller can choose SCSI targets, NVMe targets, or both. `kind` contains a NodeKind in
-// its lowest byte. Its other bytes have no meaning. If the port does not support NVMe, all targets are listed.
+// its lowest byte. Its other bytes have no meaning.
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
     constexpr int KIND_MASK = 0xFF;
     const int nodeKind = kind & KIND_MASK;
     uint32_t nvmeSupport = 0;
     const bool isNvmeKnown = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvmeSupport) == RM_STATUS_OK;
-    if (isNvmeKnown && nvmeSupport == 1) {
+    const bool supportsNvme = isNvmeKnown && nvmeSupport == 1, lacksNvme = isNvmeKnown && nvmeSupport == 0;
+    if (supportsNvme) {
         const bool isNodeKind = nodeKind == NODES_FCP || nodeKind == NODES_NVME || nodeKind == NODES_ALL;
         return isNodeKind ? GetAllTgtNodes(port, handle, nodeKind, list) : RM_STATUS_ERROR_INVALID_ARG;
     }
-    if (isNvmeKnown && nvmeSupport == 0 && nodeKind == NODES_NVME)
+    if (lacksNvme && nodeKind == NODES_NVME)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    // All targets are SCSI targets, or it is not known whether the port supports NVMe. So list all targets.
     return GetAllNodeInfo(port, handle, list);
 }

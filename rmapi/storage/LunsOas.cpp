@@ -229,12 +229,14 @@ RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option
 }  // namespace
 
 // Lists the LUNs of a target that have a setting for OAS (optimised access storage), without their priorities.
+// `selector` is OAS_CURRENT or OAS_CONFIGURED.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns)
 {
     return fillOasLunList(port, initiator, target, selector, luns);
 }
 
-// Lists the LUNs of a target that have a setting for OAS (optimised access storage), with their priorities.
+// Lists the LUNs of a target that have a setting for OAS (optimised access storage), with their priorities. `selector`
+// is OAS_CURRENT or OAS_CONFIGURED.
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns)
 {
@@ -274,8 +276,8 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     if (info->lun == OAS_ALL_LUNS)
         return switchOffAllOasLuns(path, STATE_AND_PRIORITY_WRITER, option);
 
-    // writeOasSettingOrRestorePrevious() uses the previous setting only with OAS_BOTH. But unlike RIZ_SetOASLunState(),
-    // this function reads it for any option. So it always fails if the setting cannot be read.
+    // Only OAS_BOTH needs the previous setting. But programs may depend on the failure of this read, so read the
+    // setting for any option.
     Setting previous{};
     if (const RM_STATUS failed = readCurrentOasSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);

@@ -23,28 +23,38 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, co
 // READ CAPACITY(10) returns only the fields before lastBlock64.
 static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
 
+// A list of LUNs begins with its length. If the buffer is large enough for this length, the caller reads all LUNs from
+// it. So all of them must have arrived.
+static bool isLunListIncomplete(const ReceivedScsiData& reply, uint32_t bufferSize)
+{
+    ByteReader data(reply.bytes, reply.receivedLength);
+    const uint64_t listSize = uint64_t{data.u32be()} + SCSI_LUN_LIST_HEADER_SIZE;
+    return !data.ok() || (listSize <= bufferSize && reply.receivedLength < listSize);
+}
+
+static bool isCapacityIncomplete(const ReceivedScsiData& reply)
+{
+    ByteReader data(reply.bytes, reply.receivedLength);
+    const uint32_t lastBlock = data.u32be();
+    const uint32_t blockLength = data.u32be();
+    if (blockLength == 0)  // no disk has blocks of 0 bytes, so this number did not arrive
+        return true;
+    // The short reply to READ CAPACITY(10) contains only these two numbers. A longer reply must also contain the number
+    // of the last block with 64 bits, if it needs them.
+    const bool isLongReply = reply.receivedLength > SHORT_CAPACITY_SIZE;
+    return isLongReply && lastBlock == LAST_BLOCK_NEEDS_64_BITS && reply.receivedLength < sizeof(LunCapacity);
+}
+
 // Returns true if data are missing although the caller's buffer has space for them. The caller could not detect such a
 // loss by itself.
 static bool isReplyIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t bufferSize)
 {
-    if (reply.receivedLength == 0 || (reply.length <= bufferSize && reply.receivedLength < reply.length))
+    const size_t sentLength = reply.length;
+    if (reply.receivedLength == 0 || (sentLength <= bufferSize && reply.receivedLength < sentLength))
         return true;
-    ByteReader data(reply.bytes, reply.receivedLength);
-    const uint32_t firstWord = data.u32be();
-    if (kind == ScsiData::LunList) {
-        // The first word is the length of the list. If the buffer is large enough for this length, the caller reads all
-        // LUNs from it.
-        const uint64_t listSize = uint64_t{firstWord} + SCSI_LUN_LIST_HEADER_SIZE;
-        return !data.ok() || (listSize <= bufferSize && reply.receivedLength < listSize);
-    }
-    if (kind != ScsiData::Capacity)
-        return false;
-    // The reply to READ CAPACITY(10) has only SHORT_CAPACITY_SIZE bytes. It is complete, even if its first word says
-    // that the number of the last block needs 64 bits: another command then reads this number. A longer reply must also
-    // contain the number with 64 bits. No disk has blocks of 0 bytes. So if the block length is 0, it did not arrive.
-    const uint32_t blockLength = data.u32be();
-    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && reply.receivedLength > SHORT_CAPACITY_SIZE;
-    return blockLength == 0 || (has64Bits && reply.receivedLength < sizeof(LunCapacity));
+    if (kind == ScsiData::LunList)
+        return isLunListIncomplete(reply, bufferSize);
+    return kind == ScsiData::Capacity && isCapacityIncomplete(reply);
 }
 
 // Copies a reply to the buffer of the caller. Returns fullStatus if the buffer is large enough for the whole reply, and
@@ -83,7 +93,7 @@ static constexpr uint8_t UNTOUCHED = 0xFF;
 // Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is the number of bytes that have arrived, or 0 if
 // there is no reply: copyScsiReplyToBuffer() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the
 // target has sent. So the function assumes that none of them were lost.
-static ReceivedScsiData makeReceivedDataOfUnknownLength(const void* bytes, size_t receivedLength)
+static ReceivedScsiData makeReceivedData(const void* bytes, size_t receivedLength)
 {
     return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
 }
@@ -113,9 +123,9 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
                                                   data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
-    // If the command has not changed the first byte, the reply did not arrive (see UNTOUCHED).
+    // The HBA API does not report how many bytes have arrived. But a reply would have changed the first byte.
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return copyScsiReplyToBuffer(ScsiData::Inquiry, makeReceivedDataOfUnknownLength(data, arrived), {response, length});
+    return copyScsiReplyToBuffer(ScsiData::Inquiry, makeReceivedData(data, arrived), {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -134,10 +144,10 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
-    // If the command has not changed the last byte, the reply did not arrive (see UNTOUCHED).
+    // The HBA API does not report how many bytes have arrived. But a reply would have changed the last byte.
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
-    if (const RM_STATUS failed = copyScsiReplyToBuffer(
-            ScsiData::Capacity, makeReceivedDataOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
+    if (const RM_STATUS failed =
+            copyScsiReplyToBuffer(ScsiData::Capacity, makeReceivedData(data, arrived), {capacity, sizeof *capacity}))
         return failed;
     // The number of the last block does not fit into this reply. So GetExtScsiReadCapacity() sends another command,
     // which returns 64 bits. If this command fails, the capacity does not change, and still says that 64 bits are
@@ -147,14 +157,29 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     return RM_STATUS_OK;
 }
 
+static constexpr uint32_t MAX_LUN_LIST_SIZE = 16384;  // in bytes: the header and 2047 LUNs
+
+// Fills the buffer `list` with the byte `filler`, and sends the command REPORT LUNS, which writes the list of LUNs into
+// the buffer.
+static RM_STATUS fillBufferAndRequestLunList(const LocalAdapterHandle& adapter, const HBA_NAME& target, uint8_t* list,
+                                             uint8_t filler, void* sense, uint32_t senseLength)
+{
+    memset(list, filler, MAX_LUN_LIST_SIZE);
+    uint8_t senseData[MAX_SENSE_SIZE] = {};
+    const HBA_STATUS status =
+        HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list, MAX_LUN_LIST_SIZE, senseData, sizeof senseData);
+    if (status != HBA_STATUS_OK)
+        return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
+    return RM_STATUS_OK;
+}
+
 // Sends the SCSI command REPORT LUNS to a target, and copies the list of its LUNs to the buffer `response`.
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength)
 {
-    constexpr uint32_t MAX_LIST_SIZE = 16384;  // in bytes: the header and 2047 LUNs
     if (const RM_STATUS failed = checkScsiBuffers(response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
-    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(MAX_LIST_SIZE)));
+    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(MAX_LUN_LIST_SIZE)));
     if (!list) {
         rm_printf("\nLRM_ScsiReportLUNs: Malloc error");
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -162,27 +187,20 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    // The HBA API does not report whether the list has arrived. So the buffer is filled with a value before the
-    // command. If the last byte of the list still has this value afterwards, the list is missing, or its last byte
-    // really has this value. To distinguish the two cases, the command is sent again with another filler. If the last
-    // byte equals this filler, too, the list is missing.
+    // The HBA API does not report whether the list has arrived. If it has not, its last byte is still the filler. But
+    // the last byte of a real list can have the same value. So try again with another filler.
     for (const uint8_t filler : {UNTOUCHED, uint8_t{0}}) {
-        memset(list.get(), filler, MAX_LIST_SIZE);
-        uint8_t senseData[MAX_SENSE_SIZE] = {};
-        const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), MAX_LIST_SIZE,
-                                                     senseData, sizeof senseData);
-        if (status != HBA_STATUS_OK)
-            return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
-
-        // listSize is the size of the whole list, including its header. neededSize is the size of the part that must
-        // have arrived. If the list is too long for the caller's buffer, this part is only the header, because the
-        // caller receives only the length of the list.
+        if (const RM_STATUS failed =
+                fillBufferAndRequestLunList(adapter, target, list.get(), filler, sense, senseLength))
+            return failed;
         const uint64_t listSize = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
-        const bool fits = listSize <= std::min(length, MAX_LIST_SIZE);
+        const bool fits = listSize <= std::min(length, MAX_LUN_LIST_SIZE);
+        // If the list does not fit, the caller receives only its length. Then only the header must have arrived.
         const uint64_t neededSize = fits ? listSize : SCSI_LUN_LIST_HEADER_SIZE;
-        if (list.get()[neededSize - 1] == filler)
+        const bool hasArrived = list.get()[neededSize - 1] != filler;
+        if (!hasArrived)
             continue;
-        if (listSize > MAX_LIST_SIZE)  // this function cannot read so many LUNs, even for a larger buffer
+        if (listSize > MAX_LUN_LIST_SIZE)  // this function cannot read so many LUNs, even for a larger buffer
             return RM_STATUS_ERROR;
         memcpy(response, list.get(), fits ? size_t(listSize) : SCSI_LUN_LIST_LENGTH_SIZE);
         return RM_STATUS_OK;
@@ -309,7 +327,8 @@ static RM_STATUS checkVirtualPortReply(int result, ScsiData kind, const ScsiBuff
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return copyScsiReplyToBuffer(kind, makeReceivedDataOfUnknownLength(response.bytes, arrived), response);
+    // The reply is already in the buffer. So this call only checks it, and clears the rest of the buffer.
+    return copyScsiReplyToBuffer(kind, makeReceivedData(response.bytes, arrived), response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,

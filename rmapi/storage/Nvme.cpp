@@ -76,8 +76,7 @@ struct SysfsInfo {
 };
 
 // Parses a WWN. If this fails, writes a line to the log, which contains nameInLog: "wwpn" or "wwnn". The line begins
-// with getTargetWwnsFromConnectionAddress: the log uses this name for parseConnectionEndpoint(), which calls this
-// function. The texts in the log must not change.
+// with the former name of parseConnectionEndpoint(), because texts in the log must not change.
 bool parseWwn(const char* nameInLog, const char* text, HBA_NAME& name)
 {
     const int failed = strWwn2HbaName(&name, text);
@@ -98,10 +97,12 @@ constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
     char nodeText[24], portText[24];
-    // Because of the added comma, keyPosition is one byte too large. The "- 1" below corrects this.
-    const size_t keyPosition = (',' + address).find(key);
+    // The keys begin with a comma, so that the search for "traddr=" does not find "host_traddr=". The first key in the
+    // address has no comma, so add one.
+    const std::string searchedText = ',' + address;
+    const size_t keyPosition = searchedText.find(key);
     return keyPosition != std::string::npos &&
-           sscanf(address.c_str() + keyPosition + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
+           sscanf(searchedText.c_str() + keyPosition + strlen(key), "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
            parseWwn("wwpn", portText, port) && parseWwn("wwnn", nodeText, node);
 }
 
@@ -192,6 +193,19 @@ const FcPort* findPort(const SysfsInfo& info, const HBA_NAME& name)
 
 }  // namespace
 
+// Keeps only the connections to one target. If the caller's list is too small for the connections to all targets, also
+// writes the number of the remaining connections to the log.
+static void eraseConnectionsToOtherTargets(std::vector<Controller>& connections, const HBA_NAME& target,
+                                           uint32_t listCapacity)
+{
+    const bool isLogged = connections.size() > listCapacity;
+    std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
+    if (isLogged)
+        trace(TRACE_DETAIL,
+              "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
+              RM_STATUS_OK, int(connections.size()));
+}
+
 // Lists the NVMe subsystems that the port is connected to, through one target or through all targets.
 RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list)
 {
@@ -223,14 +237,7 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     std::vector<Controller>& connections = info.controllers;
     std::erase_if(connections, [&](const Controller& controller) { return !(controller.localPort == port); });
     if (!(target == EVERY_TARGET)) {
-        const bool allFit = connections.size() <= list->count;
-        std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
-        // The log must not change, and it contains this line only if the caller's list is too small for the connections
-        // to all targets.
-        if (!allFit)
-            trace(TRACE_DETAIL,
-                  "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
-                  RM_STATUS_OK, int(connections.size()));
+        eraseConnectionsToOtherTargets(connections, target, list->count);
         if (connections.empty())
             return RM_STATUS_ERROR_NVME_NO_TARGET;
     }

@@ -127,44 +127,57 @@ void setDefaultFailureOfCall(Fault& fault, std::string_view call, int command)
     if (command < 0)
         fault.status = EIO;
     else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))
-        // The test simulates a busy adapter. Newer functions, such as KDL_IssueMboxWithRetryV2, return the status of
-        // the mailbox. The older function IssueMbox only writes this status to the mailbox.
+        // Functions whose names begin with KDL_IssueMbox return the status of the mailbox. The older function IssueMbox
+        // does not: it only writes this status to the mailbox.
         fault.result = OUTAGE_BUSY;
 }
 
-// Finds the first fault that applies to this call, and copies it to `fault`. Also counts the call in the members `skip`
-// and `times` of the faults. Returns the number of the fault, or 0 if the call is not affected.
-//
 // An outage is a fault that applies to all functions and commands.
+bool isOutage(const Slot& slot)
+{
+    return !slot.call[0] && slot.fault.command < 0;
+}
+
+void turnIntoOutage(Slot& slot)
+{
+    slot.call[0] = 0;
+    slot.fault.command = -1;
+}
+
+// Counts a call to which the fault in this slot applies. After the last of these calls, removes the fault.
+void countAffectedCall(Slot& slot)
+{
+    if (slot.fault.blocksCall) {
+        slot.hasWaitingCall = true;  // the call waits until the test removes the fault
+    } else if (slot.fault.times != ALL_CALLS) {
+        --slot.fault.times;
+        if (slot.fault.times == 0)
+            slot.number = 0;  // removes the fault
+    }
+}
+
+// Finds the first fault that applies to this call, and copies it to `fault`. Returns the number of the fault, or 0 if
+// the call is not affected.
 int findFaultAndCountCall(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
     for (Slot& slot : state.slots) {
-        if (!slot.number || slot.hasWaitingCall ||
-            !isMatchingCall(slot.fault.board, slot.call, slot.fault.command, board, call, command))
+        if (!slot.number || slot.hasWaitingCall)  // the slot is free, or its fault already blocks another call
             continue;
-        if (slot.fault.skip) {
+        if (!isMatchingCall(slot.fault.board, slot.call, slot.fault.command, board, call, command))
+            continue;
+        if (slot.fault.skip) {  // the fault lets its first calls succeed
             --slot.fault.skip;
             continue;
         }
-        if (slot.fault.startsOutage) {  // from now on, the fault applies to all functions and commands
-            slot.call[0] = 0;
-            slot.fault.command = -1;
-        }
+        if (slot.fault.startsOutage)
+            turnIntoOutage(slot);
         fault = slot.fault;
         fault.call = call;
-        // An outage lets any function fail. The test cannot know which function this is, so it cannot define the
-        // results.
-        const bool isOutage = !slot.call[0] && fault.command < 0;
-        if (isOutage && !fault.takesEffect)
+        // Each function reports a failure in its own way. So the results of an outage depend on the function.
+        if (isOutage(slot) && !fault.callTakesEffect)
             setDefaultFailureOfCall(fault, call, command);
         const int number = slot.number;
-        slot.hasWaitingCall = fault.blocksCall;  // the caller then waits until the test removes the fault
-        const bool countsCalls = !fault.blocksCall && slot.fault.times != ALL_CALLS;
-        if (countsCalls) {
-            --slot.fault.times;
-            if (slot.fault.times == 0)
-                slot.number = 0;  // removes the fault
-        }
+        countAffectedCall(slot);
         return number;
     }
     return 0;
@@ -242,15 +255,15 @@ bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fa
     Store* store = Store::get();
     if (!store)
         return false;
-    int number = 0;
+    int faultNumber = 0;
     {
         std::lock_guard guard(*store);
         recordCall(getRecordOfAllCalls(*store), board, call, command);
-        number = findFaultAndCountCall(getInjectedFaults(*store), board, call, command, fault);
+        faultNumber = findFaultAndCountCall(getInjectedFaults(*store), board, call, command, fault);
     }
-    if (!number)
+    if (!faultNumber)
         return false;
-    while (fault.blocksCall && isFaultBlockingCall(number))
+    while (fault.blocksCall && isFaultBlockingCall(faultNumber))
         std::this_thread::sleep_for(POLL_INTERVAL);
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
@@ -258,10 +271,10 @@ bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fa
     // Kill::AfterEffect lets the call take effect first. Then killProcessIfFaultRequiresIt() kills the process.
     if (fault.kill == Kill::AfterEffect)
         return false;
-    // A fault with takesEffect, but without a result and a status, only delays or holds the call. Then the call
-    // succeeds.
-    const bool hasFailure = fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
-    return !fault.takesEffect || hasFailure;
+    const bool hasFailureStatus = fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
+    const bool onlyDelaysCall = fault.callTakesEffect && !hasFailureStatus;
+    const bool mustCallFail = !onlyDelaysCall;
+    return mustCallFail;
 }
 
 void killProcessIfFaultRequiresIt(const Fault& fault)
@@ -272,8 +285,8 @@ void killProcessIfFaultRequiresIt(const Fault& fault)
 
 HeldCall::HeldCall(Fault call)
 {
-    // With takesEffect, the call succeeds after it has been released.
-    call.takesEffect = call.blocksCall = true;
+    call.blocksCall = true;
+    call.callTakesEffect = true;  // after its release, the call succeeds
     m_fault = injectFault(call);
 }
 

@@ -41,7 +41,7 @@ struct Fault {
     uint32_t delayMs = 0;           // the call waits for this time before it fails or takes effect
     // If true, the function first does its work, and then reports the failure. If `result` and all statuses are 0, the
     // call succeeds. So such a fault can delay a call without letting it fail.
-    bool takesEffect = false;
+    bool callTakesEffect = false;
     bool blocksCall = false;    // the call waits until the fault is removed
     bool startsOutage = false;  // after the first matching call, the fault applies to all calls, like an outage
     Kill kill = Kill::None;

@@ -53,7 +53,7 @@ const OnChange onChange(activateStoredPortNames);
 
 }  // namespace
 
-const NvParameters& readPortNamesFromFlash(const Port& port)
+const NvParameters& readNvParametersFromFlash(const Port& port)
 {
     return getStoredPortNames(port).flashNames;
 }
@@ -63,7 +63,7 @@ bool hasPortNamesInFlash(const Port& port)
     return getStoredPortNames(port).hasWrittenFlash || port.setting("flash-names") != "none";
 }
 
-void writePortNamesToFlash(const Port& port, const NvParameters& parameters)
+void writeNvParametersToFlash(const Port& port, const NvParameters& parameters)
 {
     getStoredPortNames(port).flashNames = parameters;
     getStoredPortNames(port).hasWrittenFlash = 1;

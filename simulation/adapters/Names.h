@@ -21,11 +21,11 @@ struct NvParameters {
 };
 static_assert(sizeof(NvParameters) == 20);
 
-const NvParameters& readPortNamesFromFlash(const Port& port);
+const NvParameters& readNvParametersFromFlash(const Port& port);
 // Returns false if the scenario says "flash-names = none" and no names have been written. The port then uses its
 // factory names.
 bool hasPortNamesInFlash(const Port& port);
-void writePortNamesToFlash(const Port& port, const NvParameters& parameters);
+void writeNvParametersToFlash(const Port& port, const NvParameters& parameters);
 
 // Returns the volatile names if there are any, otherwise the names in the flash.
 const NvParameters& getNamesForNextDriverLoad(const Port& port);

@@ -74,13 +74,13 @@ void setAdapterState(Port& port, AdapterState state)
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    plannedStateAfterRestart(port) = getAdapterStateAfterRestart(port);
+    const AdapterState newState = getAdapterStateAfterRestart(port);
+    plannedStateAfterRestart(port) = newState;  // stored until the restart ends
     uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
-    const bool comesOnline = plannedStateAfterRestart(port) == AdapterState::Online;
-    const LinkState link = comesOnline ? getLinkStateAfterStart(port.state()) : port->link;
+    const LinkState link = newState == AdapterState::Online ? getLinkStateAfterStart(port.state()) : port->link;
     AdapterState& currentState = port->adapter;
     changeState(port, currentState, AdapterState::Restarting, link, Change::Reset);
 }

@@ -221,7 +221,7 @@ public:
     // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
     // adapter only when the next [adapter] section begins. Then it assigns board numbers, indexes in the HBA API and
     // SCSI host numbers to the ports for which the scenario does not define them.
-    void createLastPortsAndAssignNumbers();
+    void createPortsOfLastAdapterAndAssignNumbers();
 
 private:
     void addSection(Section& section);
@@ -360,7 +360,7 @@ void Reader::readHostSection(const Section& section)
     }
 }
 
-void Reader::createLastPortsAndAssignNumbers()
+void Reader::createPortsOfLastAdapterAndAssignNumbers()
 {
     createPorts();  // the ports of the last [adapter] section
     assignFreeNumbers(&PortState::board, 0);
@@ -506,7 +506,7 @@ void Reader::setDefaultAddressesAndNames(PortState& state, int portNumber)
         state.pciDomain = static_cast<uint16_t>(m_adapterCount / BUSES_PER_DOMAIN);
     if (state.pciFunction == UNDEFINED_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
-    // A NIC port has no SCSI host. The other ports get a free number in createLastPortsAndAssignNumbers().
+    // A NIC port has no SCSI host. The other ports get a free number in createPortsOfLastAdapterAndAssignNumbers().
     if (state.scsiHost == UNDEFINED && state.protocol == Protocol::Nic)
         state.scsiHost = -1;
     if (!state.serialNumber[0])
@@ -629,7 +629,7 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
         Reader reader(scenario);
         constexpr int NO_LINE = 0;  // no other file includes the scenario
         reader.read(file, {file, NO_LINE});
-        reader.createLastPortsAndAssignNumbers();
+        reader.createPortsOfLastAdapterAndAssignNumbers();
         return true;
     } catch (const std::runtime_error& failure) {
         error = failure.what();

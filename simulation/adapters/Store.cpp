@@ -393,7 +393,7 @@ Port* Store::findPortByWwpn(const uint8_t wwpn[8])
 
 void* Store::mapRecord(const char* name, size_t size) const
 {
-    const size_t wholeHost = m_files->ports.size();  // see StoreFiles::mapRecord()
+    const size_t wholeHost = m_files->ports.size();  // the index after the last port means the whole host
     return m_files->mapRecord(wholeHost, STORE_DIR, name, size);
 }
 

@@ -157,13 +157,14 @@ void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
         copyText(target.name, settings.text("name", ("Storage port " + std::to_string(i)).c_str()));
         copyText(target.nqn, settings.text("nqn", ""));
 
+        constexpr bool IS_NAMESPACE = true;
         std::vector<Lun> luns;
         const uint64_t lunCount = settings.number("luns", 2);
-        const uint64_t namespaces = settings.number("namespaces", target.nqn[0] ? 1 : 0);
+        const uint64_t namespaceCount = settings.number("namespaces", target.nqn[0] ? 1 : 0);
         for (uint32_t n = 0; n < lunCount; ++n)
-            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, false));
-        for (uint32_t n = 0; n < namespaces; ++n)
-            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, true));
+            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, !IS_NAMESPACE));
+        for (uint32_t n = 0; n < namespaceCount; ++n)
+            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, IS_NAMESPACE));
         if (!appendTarget(port, state, target, luns))
             throw std::length_error("the scenario gives a port more targets or LUNs than it can have");
     }

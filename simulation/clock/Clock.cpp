@@ -136,8 +136,7 @@ __attribute__((constructor)) static void readClock()
     hostClock();
 }
 
-// Returns what this clock showed when the clock of the host was started. Returns -1 for clocks that do not show the
-// time, but for example how long a thread has used the processor. These clocks are not changed.
+// Returns what this clock showed when the clock of the host was started. Returns -1 for clocks that are not simulated.
 static int64_t getTimeAtHostStart(clockid_t clock)
 {
     switch (clock) {
@@ -153,6 +152,13 @@ static int64_t getTimeAtHostStart(clockid_t clock)
         default:
             return -1;
     }
+}
+
+// Returns whether this clock shows the time. Only such clocks run faster on the simulated host. Other clocks show, for
+// example, how long a thread has used the processor.
+static bool isSimulated(clockid_t clock)
+{
+    return getTimeAtHostStart(clock) >= 0;
 }
 
 static int64_t readSimulatedClock(clockid_t clock)
@@ -171,9 +177,9 @@ static bool isValid(const timespec& time)
     return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
 }
 
-// Converts a time that a clock of the host will show to the time that the real CLOCK_MONOTONIC will show at this
-// moment. The original functions can wait for this time, whatever clock the program has chosen. An invalid time is
-// returned unchanged, so that the original function refuses it.
+// Converts a deadline. `time` is the time that a clock of the simulated host shows at the deadline. Returns the time
+// that the real CLOCK_MONOTONIC shows at the same moment, because the functions of the C library wait in real time. An
+// invalid time is returned unchanged, so that the C library refuses it.
 static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
@@ -203,8 +209,7 @@ const char* __asan_default_options()
 
 int clock_gettime(clockid_t clock, timespec* time)
 {
-    // Some clocks do not show the time, but for example the use of the processor. They are not changed.
-    if (getTimeAtHostStart(clock) < 0)
+    if (!isSimulated(clock))
         return original_clock_gettime(clock, time);
     *time = toTimespec(readSimulatedClock(clock));
     return 0;
@@ -227,7 +232,7 @@ time_t time(time_t* time)
 
 int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* remaining)
 {
-    if (getTimeAtHostStart(clock) < 0 || !isValid(*time))
+    if (!isSimulated(clock) || !isValid(*time))
         return original_clock_nanosleep(clock, flags, time, remaining);
     if (flags & TIMER_ABSTIME) {  // `time` is the time at which the sleep ends, and not a duration
         const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -252,6 +257,7 @@ int nanosleep(const timespec* time, timespec* remaining)
     return -1;
 }
 
+// Replaced like nanosleep(), so that the program sleeps in the time of the simulated host.
 int usleep(useconds_t microseconds)
 {
     const timespec time = toTimespec(int64_t(microseconds) * 1000);
@@ -310,25 +316,26 @@ int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, con
                                 signals);
 }
 
-// The epoll_wait() of the C library would not call the epoll_pwait() above, and would wait in real time.
+// Replaced because the epoll_wait() of the C library would not call the epoll_pwait() above.
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
 {
     return epoll_pwait(epoll, events, count, milliseconds, nullptr);
 }
 
+// Waits until `clock` shows this time on the simulated host. The C library can only wait in real time.
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
     return original_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
 }
 
-// `time` is the time of the simulated host at which the wait ends. The sem_timedwait() of the C library would compare
-// it with real time.
+// Replaced because the sem_timedwait() of the C library would not call the sem_clockwait() above.
 int sem_timedwait(sem_t* semaphore, const timespec* time)
 {
     return sem_clockwait(semaphore, CLOCK_REALTIME, time);
 }
 
+// Waits for the condition until `clock` shows this time on the simulated host, like sem_clockwait().
 int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -342,13 +349,14 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
     return pthread_cond_clockwait(condition, mutex, findClockOfDeadline(*time), time);
 }
 
+// Waits for the mutex until `clock` shows this time on the simulated host, like sem_clockwait().
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
     return original_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
-// The pthread_mutex_timedlock() of the C library would compare the time of the simulated host with real time.
+// Replaced because the pthread_mutex_timedlock() of the C library would not call the pthread_mutex_clocklock() above.
 int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
 {
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);

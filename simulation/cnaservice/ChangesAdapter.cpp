@@ -95,12 +95,13 @@ StatusCode configureChannelMode(Node& controller, const std::string& mode)
 {
     const bool disablesChannels = mode == "N/A";
     const std::string newMode = disablesChannels ? mode : findSupportedChannelMode(controller, mode);
+    const std::string newPortMode = disablesChannels ? "None" : newMode;  // ports have another text for "N/A"
     if (newMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
     controller.set("ChannelManagement/ConfiguredManagementType", newMode);
     if (const Node* profile = controller.find(CONFIGURED)) {
         for (Node* port : profile->childrenOfType("Port"))
-            setChannelMode(*port, disablesChannels ? "None" : mode);
+            setChannelMode(*port, newPortMode);
         updateRebootRequired(controller);
     }
     return DONE;
@@ -274,9 +275,10 @@ void restoreFactoryProfile(Node& controller)
 
 StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> id)
 {
-    constexpr uint32_t NO_CONFIG = 0;  // clients ignore link configurations with this id
+    constexpr uint32_t NO_CONFIG = 0;                      // clients ignore link configurations with this id
+    constexpr char DEFAULT_ID[] = ".FactoryLinkConfigID";  // the "." hides this property from clients
     Node& configs = controller.at("LinkReconfiguration");
-    const std::string newId = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
+    const std::string newId = id ? std::to_string(*id) : configs.text(DEFAULT_ID);
     if (id == NO_CONFIG || !configs.findChildWithProperty("LinkConfig", "linkConfigID", newId))
         return INVALID_VALUE;
     configs.set("ConfiguredLinkConfigID", newId);

@@ -77,8 +77,9 @@ static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
 
 std::unique_ptr<Tree> readAdapterTree(const std::string& file)
 {
+    constexpr int NOT_INCLUDED = 0;  // the depth of a file that no other file includes
     auto tree = std::make_unique<Tree>();
-    readFile(*tree, file, 0);
+    readFile(*tree, file, NOT_INCLUDED);
     startAdapters(tree->root());  // adds what the adapters of the tree determine at their start, such as DCB settings
     return tree;
 }

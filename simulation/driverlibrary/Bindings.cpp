@@ -87,7 +87,7 @@ int AddBind(int board, char kind, const void* identifier, uint32_t target)
                 memcpy(binding.wwpn, identifier, sizeof binding.wwpn);
                 break;
             case 'D':  // the address in the fabric
-            case 'A':  // also an address, but the driver chooses the kind of binding
+            case 'A':  // the address in an arbitrated loop
                 binding.by = kind == 'D' ? BindBy::FcId : BindBy::Other;
                 binding.fcId = loadLe<uint32_t>(identifier);
                 break;

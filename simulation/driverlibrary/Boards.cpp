@@ -56,7 +56,7 @@ int InitDiagEnv(KdlAdapter* table)
         const Port& port = *findBoardPort(board);
         const PortState& state = port.state();
         KdlAdapter& entry = table[board];
-        fillWithMeaninglessBytes(entry);
+        fillWithMeaninglessBytes(entry);  // the real driver sets only the members below
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & SLOT_MASK) | (state.pciFunction & FUNCTION_MASK) << FUNCTION_SHIFT;
@@ -77,7 +77,7 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
         if (!info || info->version < KDL_DRV_INFO_NAMES || (isOldestDriver && info->version > newestSupported))
             return KDL_FAILED;
         const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newestSupported));
-        fillWithMeaninglessBytes(*info);
+        fillWithMeaninglessBytes(*info);  // the real driver sets only the members below
         info->version = version;
         info->interfaceLevel = 0;
         info->driverType = static_cast<uint8_t>(port.getNumericSetting("driver-type", DRIVER_TYPE));

@@ -21,7 +21,7 @@ Port* findBoardPort(int board);
 inline constexpr int NO_COMMAND = -1;  // for recordCallAndApplyFault(): the call sends no command to the adapter
 
 // Locks the port, runs work(port), and returns its result. If a test has defined a fault for this call, this function
-// returns the result of the fault instead, and runs work(port) only if Fault::takesEffect is true. It returns
+// returns the result of the fault instead, and runs work(port) only if Fault::callTakesEffect is true. It returns
 // KDL_FAILED if there is no such board.
 //
 //     return runOnBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
@@ -33,16 +33,18 @@ int runOnBoard(int board, const char* call, Work work)
         return KDL_FAILED;
     Fault fault;
     const bool mustFail = recordCallAndApplyFault(board, call, NO_COMMAND, fault);
-    int result = fault.result;
-    if (!mustFail || fault.takesEffect) {
+    int result = KDL_OK;
+    if (!mustFail || fault.callTakesEffect) {
         std::lock_guard lock(*port);
-        const int workResult = work(*port);
-        result = mustFail ? result : workResult;
+        result = work(*port);
     }
     killProcessIfFaultRequiresIt(fault);
-    if (mustFail && fault.status)
+    if (!mustFail)
+        return result;
+    // Some calls, such as AddBind(), report the reason for a failure in errno.
+    if (fault.status)
         errno = static_cast<int>(fault.status);
-    return result;
+    return fault.result;
 }
 
 // Fills the end of a buffer, after the `size` bytes that are used, with the byte 0xA5. The real driver promises nothing

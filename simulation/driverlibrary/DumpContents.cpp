@@ -91,6 +91,13 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
     });
 }
 
+// Returns the number of bytes that the firmware has written after the byte at `offset`. The buffer is a ring buffer:
+// when it is full, new bytes overwrite the oldest ones. `newestOffset` is the offset of the newest byte.
+uint64_t getAgeOfLogByte(uint32_t offset, uint32_t newestOffset, uint32_t bufferSize)
+{
+    return (uint64_t{newestOffset} + bufferSize - offset) % bufferSize;
+}
+
 // Starts or stops the capture of the firmware log, or does nothing if the caller only queries its state.
 int startOrStopLogCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
@@ -141,14 +148,14 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
             return LOG_CAPTURING;
         if (uint64_t{read->offset} + read->size > size || (read->size && !read->data))
             return LOG_BAD_RANGE;
-        const uint64_t newest = log.written ? log.written - 1 : 0;  // position of the last byte, see loggedByte()
-        read->writeOffset = static_cast<uint32_t>(newest % size);
-        read->wrapCount = static_cast<uint32_t>(newest / size);
+        const uint64_t bytesBeforeNewest = log.written ? log.written - 1 : 0;
+        read->writeOffset = static_cast<uint32_t>(bytesBeforeNewest % size);  // the offset of the newest byte
+        read->wrapCount = static_cast<uint32_t>(bytesBeforeNewest / size);
         read->size = std::min<uint32_t>(read->size, port.getNumericSetting("firmware-log-piece", size));
-        // The log is a ring buffer. The age of a byte is the number of bytes that were written after it.
         for (uint32_t i = 0; i < read->size; ++i) {
-            const uint64_t age = (uint64_t{read->writeOffset} + size - (read->offset + i)) % size;
-            static_cast<uint8_t*>(read->data)[i] = age < log.written ? loggedByte(newest - age) : 0;
+            const uint64_t age = getAgeOfLogByte(read->offset + i, read->writeOffset, size);
+            const bool isWritten = age < log.written;
+            static_cast<uint8_t*>(read->data)[i] = isWritten ? loggedByte(bytesBeforeNewest - age) : 0;
         }
         return KDL_OK;
     });

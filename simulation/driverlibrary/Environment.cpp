@@ -88,13 +88,14 @@ int WriteCtlReg(int board, uint32_t value, uint32_t offset)
 int SetBrdEnv(int board, uint32_t mode)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const AdapterState before = getAdapterStateAfterRestart(port);
-        if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
+        // If the adapter is restarting, this is the state that it will have after the restart.
+        const AdapterState oldState = getAdapterStateAfterRestart(port);
+        if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || oldState == AdapterState::Dead)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
         setAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
         // When the adapter comes online, it reads its configuration again, as after a reset.
-        if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
+        if (mode == KDL_BOARD_ONLINE && oldState != AdapterState::Online)
             notifyChange(port, Change::Reset);
         return KDL_OK;
     });

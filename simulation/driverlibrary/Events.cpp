@@ -88,7 +88,7 @@ int KDL_unRegisterForEvent(int board, uint32_t id)
     Fault fault;
     if (!port)
         return KDL_FAILED;
-    if (recordCallAndApplyFault(board, __func__, NO_COMMAND, fault) && !fault.takesEffect)
+    if (recordCallAndApplyFault(board, __func__, NO_COMMAND, fault) && !fault.callTakesEffect)
         return fault.result;
     const bool wasRegistered = unsubscribeFromEvents(*port, id);
     killProcessIfFaultRequiresIt(fault);

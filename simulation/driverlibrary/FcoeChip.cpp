@@ -130,24 +130,29 @@ ChipStatus setChipMaintenanceMode(Exchange& exchange)
     return CHIP_OK;
 }
 
-// Reports the limits for frames, the version and type of the running image, the reset status, and the mode.
+// Reports the limits for frames, the version and type of the running image, the reset status, and the mode. The last
+// word says whether the data of the field-replaceable unit (FRU) are valid.
 ChipStatus readChipImageAndMaintenanceMode(Exchange& exchange)
 {
-    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, FIRST_RESET_STATUS = 0x50, FRU_VALID = 0x11;
+    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, FIRST_RESET_STATUS = 0x50;
+    constexpr uint32_t FRU_DATA_VALID = 0x11;  // an invented value
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
     // The values of the reset status are invented. It changes with each reset, so that tests can see the reset.
     const uint32_t resetStatus = FIRST_RESET_STATUS + exchange.chip.resets;
     return exchange.add({CREDIT, FRAME_SIZE, getRunningImageVersion(exchange), resetStatus,
                          exchange.chip.isInMaintenance,
-                         exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_VALID});
+                         exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_DATA_VALID});
 }
 
 // ---- Memory, counters and the module
 
+enum class MemoryAccess { Read, Write };
+
 // Reads or writes words of the memory. The command contains the address of the first word, the number of words, and the
 // words to write.
-ChipStatus readOrWriteChipMemory(Exchange& exchange, bool writes)
+ChipStatus accessChipMemory(Exchange& exchange, MemoryAccess access)
 {
+    const bool writes = access == MemoryAccess::Write;
     enum { ADDRESS_WORD = 1, COUNT_WORD = 2, DATA_WORD = 3 };
     const size_t first = exchange.word(ADDRESS_WORD) / 4, count = exchange.word(COUNT_WORD);
     if (exchange.word(ADDRESS_WORD) % 4 != 0 || first + count > std::size(exchange.chip.memory))
@@ -322,11 +327,11 @@ ChipStatus readFruData(Exchange& exchange)
     return CHIP_OK;
 }
 
-constexpr uint32_t PRIORITY_GROUP_COUNT = 3;  // the chip always has three configured groups
+constexpr uint32_t CONFIGURED_GROUPS = 3;  // the chip always has three configured priority groups
 
 ChipStatus setPriorityGroups(Exchange& exchange)
 {
-    if (exchange.firstArgument() != PRIORITY_GROUP_COUNT)
+    if (exchange.firstArgument() != CONFIGURED_GROUPS)
         return BAD_VALUE;
     // The groups follow the code of the command and the number of groups, which have 4 bytes each.
     memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
@@ -335,8 +340,8 @@ ChipStatus setPriorityGroups(Exchange& exchange)
 
 ChipStatus readPriorityGroups(Exchange& exchange)
 {
-    constexpr uint32_t GROUP_COUNT = 8, IS_IN_SYNC = 1;
-    exchange.add({GROUP_COUNT, IS_IN_SYNC});
+    constexpr uint32_t MAX_GROUPS = 8, IS_IN_SYNC = 1;
+    exchange.add({MAX_GROUPS, IS_IN_SYNC});
 
     // The groups in use: 8 bytes with the priorities of each group, and 8 bytes with its bandwidth in percent. They do
     // not depend on the configured groups.
@@ -345,7 +350,7 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
 
     // The configured groups
-    exchange.add({PRIORITY_GROUP_COUNT});
+    exchange.add({CONFIGURED_GROUPS});
     exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
 
     // Add an invented value for each priority. Programs must use only the lowest byte of each word.
@@ -421,14 +426,12 @@ ChipStatus readDcbxMode(Exchange& exchange)
 
 ChipStatus readChipMemory(Exchange& exchange)
 {
-    constexpr bool WRITES = false;
-    return readOrWriteChipMemory(exchange, WRITES);
+    return accessChipMemory(exchange, MemoryAccess::Read);
 }
 
 ChipStatus writeChipMemory(Exchange& exchange)
 {
-    constexpr bool WRITES = true;
-    return readOrWriteChipMemory(exchange, WRITES);
+    return accessChipMemory(exchange, MemoryAccess::Write);
 }
 
 ChipStatus readPortCounters(Exchange& exchange)
@@ -615,11 +618,11 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     // The command must consist of whole words, and the response buffer must have space for the status.
     if (!port || !command || length < 4 || length % 4 != 0 || !response || !responseLength || *responseLength < 4)
         return KDL_FAILED;
-    // A test can define a fault, which lets this call fail. If `takesEffect` is true, the chip still carries out the
-    // command. This simulates that only the response was lost.
+    // A test can define a fault, which lets this call fail. If `callTakesEffect` is true, the chip still carries out
+    // the command. This simulates that only the response was lost.
     Fault fault;
     const bool mustFail = recordCallAndApplyFault(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
-    if (!mustFail || fault.takesEffect) {
+    if (!mustFail || fault.callTakesEffect) {
         const int result =
             replyToChipCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
         killProcessIfFaultRequiresIt(fault);

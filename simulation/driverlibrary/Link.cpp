@@ -74,7 +74,7 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!events)
             return KDL_FAILED;
-        fillWithMeaninglessBytes(*events);
+        fillWithMeaninglessBytes(*events);  // the real driver sets only the member `transitions`
         events->transitions = getDriverRecord(port).linkTransitions;
         return KDL_OK;
     });
@@ -87,8 +87,7 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!info)
             return KDL_FAILED;
-        // The real driver sets only the members below. So the others must not look valid.
-        fillWithMeaninglessBytes(*info);
+        fillWithMeaninglessBytes(*info);  // the real driver sets only the members below
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
         info->linkState = getReportedLinkState(port);
         uint8_t& count = info->loopMap[0];

@@ -95,6 +95,7 @@ void addDummyOasEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.getNumericSetting("oas.entries"));
     for (uint32_t i = 0; i < count; ++i) {
+        // Only the driver uses `driverByte`. The two divisors are arbitrary: they only make the entries different.
         entries.push_back(
             {.lun = MAX_LUNS + i, .driverByte = uint8_t(i % 7), .state = 1, .priority = uint8_t(i % 127)});
         encodeLun(entries.back().fcpLun, static_cast<uint32_t>(MAX_LUNS + i));

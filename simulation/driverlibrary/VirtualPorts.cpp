@@ -36,7 +36,7 @@ constexpr uint32_t ALL_READY = 0xFF;
 // machine.
 struct Login {
     HBA_NAME wwpn;
-    uint64_t readsLeft;  // how often KDL_VPGetAttrib() still has to be called until the login ends
+    uint64_t readsUntilEnd;  // how often KDL_VPGetAttrib() still has to be called until the login ends
 };
 
 // Returns the login of the newest virtual port.
@@ -58,7 +58,9 @@ uint32_t getFulfilledNpivConditions(const Port& port)
         fulfilled |= KDL_NPIV_ADAPTER_RESOURCES;
     if (port->link == LinkState::Up)
         fulfilled |= KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES;
-    return fulfilled & ~static_cast<uint32_t>(port.getNumericSetting("npiv-lacks"));
+    // A test can list conditions that are not fulfilled.
+    const auto unfulfilled = static_cast<uint32_t>(port.getNumericSetting("npiv-lacks"));
+    return fulfilled & ~unfulfilled;
 }
 
 void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
@@ -77,8 +79,8 @@ void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, Kdl
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     copyTextAndFill(record.name, virtualPort.name);
-    const bool isLoggingIn =
-        getLoginOfNewestVirtualPort(port).wwpn == record.wwpn && getLoginOfNewestVirtualPort(port).readsLeft > 0;
+    const Login& login = getLoginOfNewestVirtualPort(port);
+    const bool isLoggingIn = login.wwpn == record.wwpn && login.readsUntilEnd > 0;
     record.state = static_cast<uint8_t>(isLoggingIn ? port.getNumericSetting("virtual-port-login-state")
                                                     : port.getNumericSetting("virtual-port-state", ACTIVE));
     record.readiness = getFulfilledNpivConditions(port);
@@ -151,9 +153,11 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         const VirtualPort* virtualPort = findVirtualPort(port, wwpn->wwn);
         if (!virtualPort)
             return UNKNOWN_PORT;
-        // The login ends after a number of calls of this function, see Login.
-        if (Login& login = getLoginOfNewestVirtualPort(port); login.wwpn == *wwpn && login.readsLeft > 0)
-            --login.readsLeft;
+        // A new virtual port logs in to the fabric, which takes some time. In the simulation, its login ends after a
+        // program has called this function several times.
+        Login& login = getLoginOfNewestVirtualPort(port);
+        if (login.wwpn == *wwpn && login.readsUntilEnd > 0)
+            --login.readsUntilEnd;
         fillVirtualPortRecord(port, *virtualPort, *record);
         return KDL_OK;
     });

@@ -50,7 +50,10 @@ struct State {
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.
 inline State& getStateOfInstalledLibrary()
 {
-    return *reinterpret_cast<State* (*)()>(dlsym(dlopen(INSTALLED_LIBRARY, RTLD_LAZY), "Seal_GetSimulationState"))();
+    using GetState = State* (*)();
+    void* const library = dlopen(INSTALLED_LIBRARY, RTLD_LAZY);
+    const auto getState = reinterpret_cast<GetState>(dlsym(library, "Seal_GetSimulationState"));
+    return *getState();
 }
 
 }  // namespace seal

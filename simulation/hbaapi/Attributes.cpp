@@ -27,7 +27,7 @@ HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attrib
 {
     return runOnAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::fillHbaAdapterAttributes(port, *attributes);
-        putMeaninglessBytesAfterAllTexts(*attributes);
+        putMeaninglessBytesAfterAllTexts(*attributes);  // like a real vendor library
         return HBA_STATUS_OK;
     });
 }
@@ -38,7 +38,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, *attributes);
-        putMeaninglessBytesAfterAllTexts(*attributes);
+        putMeaninglessBytesAfterAllTexts(*attributes);  // like a real vendor library
         return HBA_STATUS_OK;
     });
 }
@@ -61,7 +61,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
         if (index != ONLY_PORT || discoveredIndex >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, targets[discoveredIndex], *attributes);
-        putMeaninglessBytesAfterAllTexts(*attributes);
+        putMeaninglessBytesAfterAllTexts(*attributes);  // like a real vendor library
         return HBA_STATUS_OK;
     });
 }
@@ -72,14 +72,14 @@ HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRI
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (hasPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
-            putMeaninglessBytesAfterAllTexts(*attributes);
+            putMeaninglessBytesAfterAllTexts(*attributes);  // like a real vendor library
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::fillHbaPortAttributes(port, *target, *attributes);
-        putMeaninglessBytesAfterAllTexts(*attributes);
+        putMeaninglessBytesAfterAllTexts(*attributes);  // like a real vendor library
         return HBA_STATUS_OK;
     });
 }

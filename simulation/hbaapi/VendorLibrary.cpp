@@ -108,7 +108,8 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
-    if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
+    const bool hasNoEffect = mustFail && !fault.callTakesEffect;
+    if (hasNoEffect)
         return static_cast<HBA_STATUS>(fault.result);
     strcpy(name, formatAdapterName(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
     return HBA_STATUS_OK;
@@ -122,7 +123,8 @@ HBA_HANDLE openAdapter(char* name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
-    if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
+    const bool hasNoEffect = mustFail && !fault.callTakesEffect;
+    if (hasNoEffect)
         return HBA_HANDLE_INVALID;
 
     // What happens if a program opens an adapter twice depends on the vendor library. The setting "hba.handles" of the
@@ -171,7 +173,8 @@ void refreshInformation(HBA_HANDLE handle)
         return;
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault(board, "HBA_RefreshInformation", NO_COMMAND, fault);
-    if (!mustFail || fault.takesEffect)
+    const bool hasNoEffect = mustFail && !fault.callTakesEffect;
+    if (!hasNoEffect)
         runWithOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
 }
 
@@ -202,9 +205,8 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, call, NO_COMMAND, fault);
 
-    // After a call has failed with HBA_STATUS_ERROR_STALE_DATA, all later calls fail with the same status, until the
-    // program calls HBA_RefreshInformation(). But if a test has injected a fault for a later call, this call returns
-    // the result of the fault.
+    // After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls that have no fault of their own fail with
+    // the same status, until the program calls HBA_RefreshInformation().
     bool isStale = false;
     runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
         if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)
@@ -213,14 +215,15 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     });
     if (isStale && !mustFail)
         return HBA_STATUS_ERROR_STALE_DATA;
-    if (mustFail && !fault.takesEffect)
+    const bool hasNoEffect = mustFail && !fault.callTakesEffect;
+    if (hasNoEffect)
         return static_cast<HBA_STATUS>(fault.result);
 
-    // If the fault has takesEffect, the call does its work, and then reports a failure nevertheless.
+    // The call does its work, even if it reports a failure afterwards.
     std::unique_lock lock(*port);
     const HBA_STATUS status = work(*port);
     lock.unlock();
-    sim::killProcessIfFaultRequiresIt(fault);  // kills this process if the fault requests it
+    sim::killProcessIfFaultRequiresIt(fault);  // tests what happens if a program dies after the call
     return mustFail ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 

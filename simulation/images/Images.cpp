@@ -148,6 +148,8 @@ static std::string createFlashAreaImage(Area area, uint32_t flashAddress, uint32
     return file;
 }
 
+static constexpr uint32_t KERNEL_FLASH_ADDRESS = 0;  // the kernel is at the beginning of the flash
+
 // Creates the content of the area for the kernel.
 static std::string createKernelBytes(uint32_t version, KeyIndex key, size_t size)
 {
@@ -161,7 +163,7 @@ static std::string createKernelBytes(uint32_t version, KeyIndex key, size_t size
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
     const uint32_t word = makeProgramIdWord(ProgramType::Utility, id, version);
-    return createFlashAreaImage(Area::Kernel, 0, word, createKernelBytes(word, key, size));
+    return createFlashAreaImage(Area::Kernel, KERNEL_FLASH_ADDRESS, word, createKernelBytes(word, key, size));
 }
 
 // Creates the content of a .dwc file, which contains programs.
@@ -171,7 +173,9 @@ std::string createDwcImage(uint8_t id, const std::string& version, const std::ve
     // These images have an additional word before the first program. A program begins with its length. The highest bit
     // of the additional word is set, so that readers do not take the word for the length of a program.
     constexpr uint32_t ADDITIONAL_WORD = 0xFF00001F;
-    return createFlashAreaImage(Area::Programs, FLASH_ADDRESS, makeProgramIdWord(ProgramType::Sli2, id, version),
+    // The header of the image always contains the type of SLI-2 programs, whatever programs follow.
+    const uint32_t typeIdAndVersion = makeProgramIdWord(ProgramType::Sli2, id, version);
+    return createFlashAreaImage(Area::Programs, FLASH_ADDRESS, typeIdAndVersion,
                                 makeBigEndianWord(ADDITIONAL_WORD) + joinPrograms(programs));
 }
 
@@ -180,7 +184,7 @@ std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t
 {
     constexpr uint32_t FLASH_ADDRESS = 0x80000;
     const uint32_t word = makeProgramIdWord(ProgramType::BootBios, id, version);
-    const uint32_t seed = ~word;  // createProgramBytes() uses `word` for a boot program with the same id
+    const uint32_t seed = ~word;  // the random bytes must differ from those of a boot program with the same id
     std::string body = makeRandomBytes(size, seed);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
@@ -223,7 +227,7 @@ std::string createKernelAndProgramsImage(uint8_t id, const std::string& version,
     const uint32_t word = makeProgramIdWord(ProgramType::Utility, id, version);
     constexpr KeyIndex NOT_SIGNED;
     const uint32_t kernelSize = programsAddress;  // the kernel begins at address 0, and the programs follow directly
-    return createFlashAreaImage(Area::Kernel, 0, word,
+    return createFlashAreaImage(Area::Kernel, KERNEL_FLASH_ADDRESS, word,
                                 createKernelBytes(word, NOT_SIGNED, kernelSize) + joinPrograms(programs));
 }
 
@@ -253,11 +257,12 @@ const FamilyIds& getProgramIdBytes(uint16_t family)
     return *found;
 }
 
-// Returns whether the flash of these adapters is not divided into areas. The kernel is then at the beginning of the
-// flash, and the programs follow.
+// Returns true for adapters of the oldest generation, Draxil. Their flash has no areas: the kernel is at its beginning,
+// and the programs follow.
 static bool hasFlashWithoutAreas(uint16_t family)
 {
-    return family == 0xF800 || family == 0xF900;
+    constexpr uint16_t DRAXIL = 0xF800, LATER_DRAXIL = 0xF900;
+    return family == DRAXIL || family == LATER_DRAXIL;
 }
 
 Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& release)

@@ -68,9 +68,10 @@ struct Release {
     size_t programSize = 1024;
 };
 Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& release);
-std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release);  // all programs that the family has
-std::string createAwcImage(uint16_t family, const Release& release);
-std::string createDwcImage(uint16_t family, const Release& release);
+// Returns the firmware, the SLI programs and the boot BIOS, as far as the family and the release have them.
+std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release);
+std::string createAwcImage(uint16_t family, const Release& release);  // creates a .awc file, which contains the kernel
+std::string createDwcImage(uint16_t family, const Release& release);  // creates a .dwc file with all these programs
 std::string createCompleteFirmwareFile(uint16_t family,
                                        const Release& release);  // the .all file contains the images of all areas
 

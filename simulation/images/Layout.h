@@ -40,6 +40,7 @@ struct Version {
 };
 inline constexpr std::string_view RELEASE_KINDS = "nabx";
 
+// Parses a text such as "2.82a4". If the text ends after the third digit, as in "2.82", the kind is 'n'.
 inline Version parseVersion(const std::string& text)
 {
     Version version{.kind = 'n'};
@@ -100,12 +101,13 @@ inline size_t getKeyBlockOffset(std::string_view signedBytes)
     return signedBytes.size() - 4 - KEY_BLOCK_SIZE;
 }
 
-// Calculates the digest that a key block contains. `bytes` are all bytes before the key block.
+// Calculates the digest that a key block contains: the FNV-1a hash of all bytes before the key block.
 inline uint32_t calculateDigest(std::string_view bytes)
 {
-    uint32_t digest = 0x811C9DC5;
+    constexpr uint32_t FNV_OFFSET_BASIS = 0x811C9DC5, FNV_PRIME = 0x01000193;
+    uint32_t digest = FNV_OFFSET_BASIS;
     for (const char byte : bytes)
-        digest = (digest ^ static_cast<uint8_t>(byte)) * 0x01000193;
+        digest = (digest ^ static_cast<uint8_t>(byte)) * FNV_PRIME;
     return digest;
 }
 

@@ -66,12 +66,20 @@ static void mountOpenFolderAt(int folderDescriptor, const fs::path& target, unsi
         exitWithError("cannot mount " + target.string());
 }
 
-// Sets or clears the attribute MOUNT_ATTR_RDONLY of a mounted folder. `set` or `clear` contains this attribute.
-static void changeReadOnlyMountAttribute(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
+static void changeMountAttributes(const char* path, unsigned int flags, mount_attr changes)
 {
-    mount_attr attributes{.attr_set = set, .attr_clr = clear};
-    if (mount_setattr(AT_FDCWD, path, flags, &attributes, sizeof attributes))
+    if (mount_setattr(AT_FDCWD, path, flags, &changes, sizeof changes))
         exitWithError(std::string("cannot make this folder read-only: ") + path);
+}
+
+// Makes all folders of the machine read-only on the host, except /proc. New bind mounts of these folders are then
+// read-only, too. If a user of the host unmounts one of them, the folder that appears is also read-only.
+static void makeFoldersOfMachineReadOnly()
+{
+    constexpr unsigned int ONLY_THIS_MOUNT = 0;
+    changeMountAttributes("/", AT_RECURSIVE, {.attr_set = MOUNT_ATTR_RDONLY});
+    // /proc becomes writable again, for changes to the network settings.
+    changeMountAttributes("/proc", ONLY_THIS_MOUNT, {.attr_clr = MOUNT_ATTR_RDONLY});
 }
 
 // Mounts a folder whose changes exist only in memory. `original` is a descriptor of the original folder.
@@ -113,25 +121,31 @@ static void createDeviceFolder()
     close(folderDescriptor);
 }
 
+// Moves the new root to "/". Otherwise, programs would find the prefix /tmp in some of their paths.
+static void enterRootFolder(const fs::path& newRoot, const fs::path& currentFolder)
+{
+    // The old /proc is unmounted first, because it contains links to the folders of the machine.
+    if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
+        chroot(".") || chdir(currentFolder.c_str()))
+        exitWithError("cannot enter the new root folder");
+}
+
 // Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
 // folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run the code for
 // Solaris.
 //
-// `builds` is the folder that contains the builds of the project. The host can only read the folders of the machine,
-// except for this one. The function returns a descriptor through which the host can write to this folder.
-int createRootFolderAndOpenBuilds(const fs::path& builds)
+// `allBuilds` is the only folder of the machine to which the host can write. It contains the builds of the project. The
+// function returns a descriptor through which the host can write to this folder.
+int createRootFolderAndOpenBuilds(const fs::path& allBuilds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
-    // Opens this folder before all folders become read-only. So the host can still write to it through the descriptor.
-    const int writableBuilds = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
+    // This folder is opened before all folders become read-only. So it remains writable through the descriptor.
+    const int writableBuilds =
+        open_tree(AT_FDCWD, allBuilds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writableBuilds < 0)
-        exitWithError("cannot open " + builds.string());
-    // Makes all folders of the machine read-only on the host. The bind mounts that follow are then read-only, too. If a
-    // user of the host unmounts one of these folders, the folder that appears is also read-only.
-    changeReadOnlyMountAttribute("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    changeReadOnlyMountAttribute("/proc", 0, 0,
-                                 MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
+        exitWithError("cannot open " + allBuilds.string());
+    makeFoldersOfMachineReadOnly();
 
     constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";
@@ -143,7 +157,7 @@ int createRootFolderAndOpenBuilds(const fs::path& builds)
             entries.emplace_back(entry, entry.is_symlink() ? IS_LINK : openFolder(entry));
 
     mountTmpfs(newRoot.c_str(), 0755);
-    // The folder /tmp is mounted in the new root, too. Without MS_UNBINDABLE, it would contain the new root again.
+    // The loop below copies all mounts of the machine into the new root. MS_UNBINDABLE excludes the new root itself.
     if (mount(nullptr, newRoot.c_str(), nullptr, MS_UNBINDABLE, nullptr))
         exitWithError("cannot exclude the new root from other mounts");
     for (const auto& [entry, folderDescriptor] : entries) {
@@ -156,11 +170,7 @@ int createRootFolderAndOpenBuilds(const fs::path& builds)
         close(folderDescriptor);
     }
     createFolder(newRoot / "kernel/drv");
-    // Moves the new root to "/". Otherwise, programs would find the prefix /tmp in some of their paths. The old /proc
-    // is unmounted first, because it contains links to the folders of the machine.
-    if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
-        chroot(".") || chdir(currentFolder.c_str()))
-        exitWithError("cannot enter the new root folder");
+    enterRootFolder(newRoot, currentFolder);
     return writableBuilds;
 }
 
@@ -177,10 +187,11 @@ void createWritableFolder(const fs::path& path)
     }
 }
 
-void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& builds, int writableBuilds)
+// `allBuilds` contains all builds of the project. One of them is the build to which this program belongs.
+void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBuilds, int writableBuilds)
 {
     // Opens all folders first, because the mounts below can hide them.
-    const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(getBuildFolder());
+    const int projectDescriptor = openFolder(project), thisBuildDescriptor = openFolder(getFolderOfThisBuild());
     std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
     for (const char* path : OVERLAY_FOLDERS) {
         // ORIGINAL_FOLDERS exists if this host is started inside another simulated host. The folder at `path` is then
@@ -200,16 +211,16 @@ void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& builds
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
-    // The folder `builds` must be writable. So it is mounted from the descriptor that createRootFolderAndOpenBuilds()
-    // has opened.
-    createFolder(builds);
-    if (move_mount(writableBuilds, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
-        exitWithError("cannot mount " + builds.string());
-    mountOpenFolderAt(buildDescriptor, BUILD_DIR);
+    // The folder of all builds must be writable. So it is mounted from the descriptor that
+    // createRootFolderAndOpenBuilds() has opened.
+    createFolder(allBuilds);
+    if (move_mount(writableBuilds, "", AT_FDCWD, allBuilds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
+        exitWithError("cannot mount " + allBuilds.string());
+    mountOpenFolderAt(thisBuildDescriptor, BUILD_DIR);
 
     close(writableBuilds);
     close(projectDescriptor);
-    close(buildDescriptor);
+    close(thisBuildDescriptor);
     for (int original : originals)
         close(original);
 }

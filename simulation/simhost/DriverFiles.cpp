@@ -9,7 +9,7 @@
 namespace sim {
 namespace {
 
-// Creates /etc/frfc.conf, and a file in /etc/modprobe.d. Files of the real computer do not change.
+// Creates /etc/frfc.conf, and a file in /etc/modprobe.d. This code runs on the simulated host, which has its own /etc.
 void createDriverFiles()
 {
     std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";

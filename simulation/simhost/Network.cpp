@@ -153,8 +153,8 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
     int network = findNetworkNamespace(name);
     if (network < 0)
         network = createAndEnterNetworkNamespace();
-    enterNetworkNamespace(network);
-    // Each host mounts the network in its own folder. So new hosts find the network as long as one of its hosts runs.
+    enterNetworkNamespace(network);  // has no effect if this process has just created the network
+    // All hosts of the network do this. So a new host can find the network as long as any of them runs.
     publishNetworkNamespace(name);
     close(lock);
     return network;

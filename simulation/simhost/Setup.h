@@ -28,18 +28,18 @@ inline constexpr int STATUS_SIGNAL_BASE = 128;
 // simulation/scenarios/default.scn. If there is no such folder, returns the source folder from which this program was
 // built.
 std::filesystem::path projectFolder();
-std::filesystem::path getBuildFolder();  // the build to which this program belongs
+std::filesystem::path getFolderOfThisBuild();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
-// returns buildFolder().
+// returns getFolderOfThisBuild().
 std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project);
 
 // Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
 // do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the
-// folder `builds`, through which the host can still write to this folder.
-int createRootFolderAndOpenBuilds(const std::filesystem::path& builds);
+// folder `allBuilds`, through which the host can still write to this folder.
+int createRootFolderAndOpenBuilds(const std::filesystem::path& allBuilds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
 // `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
-void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& builds,
+void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& allBuilds,
                                  int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
 // only read, the link is replaced by a folder.
@@ -72,8 +72,8 @@ void setHostName(const NetworkPlace& place);
 // Returns how many times faster time runs for this process than on the machine. Returns 0 if this process does not run
 // on a simulated host with a faster clock.
 int64_t readHostClockSpeed();
-// Lets time on the host run `speed` times faster than on the machine. If `speed` is 0, the host uses the normal clock
-// of the machine.
+// Lets time on the host run `speed` times as fast as on the machine. If `speed` is 0, the host uses the normal clock of
+// the machine.
 void setHostClockSpeed(int64_t speed);
 
 // Returns CLOCK_MONOTONIC of the machine in nanoseconds, even if this process runs on a host with a faster clock.

@@ -38,7 +38,7 @@ int64_t readHostClockSpeed()
     return clock.speed;
 }
 
-// `speed` says how many times faster than on the machine time runs on the host. 0 keeps the normal clock.
+// Time on the host runs `speed` times as fast as on the machine. If `speed` is 0, the host uses the normal clock.
 void setHostClockSpeed(int64_t speed)
 {
 #ifdef __SANITIZE_THREAD__

@@ -59,26 +59,26 @@ void sim::exitWithMessage(const std::string& message)
     exitWithError(message);
 }
 
-fs::path sim::getBuildFolder()
+fs::path sim::getFolderOfThisBuild()
 {
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path();
 }
 
 fs::path sim::projectFolder()
 {
-    for (fs::path folder : {getBuildFolder(), fs::weakly_canonical(SOURCE_FOLDER)})
+    for (fs::path folder : {getFolderOfThisBuild(), fs::weakly_canonical(SOURCE_FOLDER)})
         for (; folder.has_relative_path(); folder = folder.parent_path())
             if (fs::exists(folder / "simulation/scenarios/default.scn"))
                 return folder;
-    exitWithMessage("The folder of the project was not found. It must be above " + getBuildFolder().string() +
+    exitWithMessage("The folder of the project was not found. It must be above " + getFolderOfThisBuild().string() +
                     ", or still be " SOURCE_FOLDER ".");
 }
 
-// Returns the folder to which the host can write. If this build is not in the folder build/ of the project, the host
-// can write only to this build.
+// Returns the folder build/ of the project. If this build is not in that folder, returns the folder of this build. This
+// is the only folder of the machine to which a simulated host can write.
 fs::path sim::findFolderOfAllBuilds(const fs::path& project)
 {
-    const fs::path thisBuild = getBuildFolder();
+    const fs::path thisBuild = getFolderOfThisBuild();
     const fs::path allBuilds = fs::weakly_canonical(project / "build");  // this folder can be a link
     const bool isOutside = thisBuild.lexically_relative(allBuilds).native().starts_with("..");
     return isOutside ? thisBuild : allBuilds;
@@ -188,13 +188,13 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
-    const fs::path builds = sim::findFolderOfAllBuilds(project);
-    const int writableBuilds = sim::createRootFolderAndOpenBuilds(builds);
+    const fs::path allBuilds = sim::findFolderOfAllBuilds(project);
+    const int writableBuilds = sim::createRootFolderAndOpenBuilds(allBuilds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::readHostClockSpeed() : parseSpeed(options.speed);
 
-    sim::mountFoldersOfSimulatedHost(project, builds, writableBuilds);
+    sim::mountFoldersOfSimulatedHost(project, allBuilds, writableBuilds);
     sim::startLoopbackInterface();
     sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {

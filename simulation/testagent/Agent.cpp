@@ -75,9 +75,10 @@ static RM_STATUS checkAndRemoveSecurityData(Bytes& message)
     convertHeaderByteOrder(message, headerSize);
     uint32_t size = uint32_t(message.size());
     const RM_STATUS status = SM_EnforceSecurityServer(message.data(), &size);
-    const bool hasPlainHeader = size < message.size();
+    // Without the security data, the message is shorter, and has the plain header.
+    const bool wereDataRemoved = size < message.size();
     message.resize(size);
-    convertHeaderByteOrder(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
+    convertHeaderByteOrder(message, wereDataRemoved ? PLAIN_HEADER_SIZE : headerSize);
     return status;
 }
 
@@ -117,6 +118,7 @@ static Reply createRefusal(const Request& request, const Refusal& refusal)
 {
     Reply reply(request);
     reply.refuse(refusal.reason, refusal.explanation, refusal.vendor);
+    // Some refusals also contain the reason as a word in their payload.
     if (refusal.position)
         reply.writeMessageWord(refusal.position, refusal.word);
     return reply;
@@ -181,8 +183,9 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
             opcodeOrders.isSilent = true;
     }
     Bytes reply = createReply(std::move(message), opcodeOrders);
-    if (getTestOrders().length)
-        reply.resize(getTestOrders().length, FILL_BYTE);
+    // A test can let the agent send replies that are too short or too long.
+    if (getTestOrders().replyLength)
+        reply.resize(getTestOrders().replyLength, FILL_BYTE);
     lock.unlock();
 
     if (opcodeOrders.isSilent)

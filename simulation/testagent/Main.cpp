@@ -15,9 +15,10 @@
 
 static int receiveRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
+    constexpr int UNUSED = 0;
     const uint8_t* bytes = static_cast<const uint8_t*>(payload);
     agent::replyToMessage({bytes, bytes + length}, [=](const agent::Bytes& reply) {
-        OOB_SendMgmtResponseCommandFunc(0, reply.data(), uint32_t(reply.size()), tag, handle);
+        OOB_SendMgmtResponseCommandFunc(UNUSED, reply.data(), uint32_t(reply.size()), tag, handle);
     });
     return OOB_OK;
 }

@@ -79,9 +79,9 @@ static void clearReceivedRequests()
     getTestOrders().receivedOpcodes.clear();
 }
 
-// Carries out an order of a test that is not for a single opcode. Orders.h describes these orders. Returns false if
-// `word` is no such order.
-static bool executeGeneralTestCommand(const std::string& word, std::istream& in)
+// Carries out an order that does not contain an opcode, for example "slow 100". The list at the beginning of Orders.h
+// explains what each order does. Returns false if `word` is no such order.
+static bool executeGeneralOrder(const std::string& word, std::istream& in)
 {
     if (word == "slow")
         getTestOrders().delayMs = read<int>(in);
@@ -98,7 +98,7 @@ static bool executeGeneralTestCommand(const std::string& word, std::istream& in)
     else if (word == "announce")
         getTestOrders().announcedLength = read<uint32_t>(in);
     else if (word == "length")
-        getTestOrders().length = read<size_t>(in);
+        getTestOrders().replyLength = read<size_t>(in);
     else if (word == "target-mode")
         getTestOrders().targetPorts.insert(readPortName(in));
     else if (word == "lack")
@@ -114,9 +114,9 @@ static bool executeGeneralTestCommand(const std::string& word, std::istream& in)
     return true;
 }
 
-// Carries out an order of a test that changes how the agent replies to requests with one opcode. Returns false if
-// `word` is no such order.
-static bool executeTestOrderForOpcode(const std::string& word, std::istream& in)
+// Carries out an order for the requests with one opcode, for example "silent 102". The list at the beginning of
+// Orders.h explains what each order does. Returns false if `word` is no such order.
+static bool executeOrderForOpcode(const std::string& word, std::istream& in)
 {
     OpcodeOrders& opcode = getTestOrders().opcodes[uint16_t(readHexNumber(in))];
     if (word == "silent") {
@@ -149,7 +149,7 @@ std::string executeTestCommand(const std::string& line)
         std::getline(in >> std::ws, argument);
         return command->second(argument);
     }
-    const bool isValid = executeGeneralTestCommand(word, in) || executeTestOrderForOpcode(word, in);
+    const bool isValid = executeGeneralOrder(word, in) || executeOrderForOpcode(word, in);
     return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
 }
 

@@ -108,7 +108,7 @@ struct Orders {
     uint32_t ports = 0;
     std::optional<size_t> closeAfterBytes;
     std::optional<uint32_t> announcedLength;
-    size_t length = 0;  // all replies are cut or extended to this length; 0 for their real length
+    size_t replyLength = 0;  // all replies are cut or extended to this length; 0 for their real length
     std::set<HBA_NAME> targetPorts;
     std::set<uint32_t> missingCapabilities;
     std::map<uint16_t, std::string> replacedTags;  // an empty value removes the attribute

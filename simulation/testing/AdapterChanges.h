@@ -14,19 +14,19 @@ inline void changeWwpnInFlash(const sim::Port& port, uint64_t wwpn)
 {
     sim::NvParameters names{.wwnn = {0x20, 0, 1}};
     storeBe(names.wwpn, wwpn);
-    sim::writePortNamesToFlash(port, names);
+    sim::writeNvParametersToFlash(port, names);
 }
 
-// Simulates that somebody pulls the adapter and plugs it in again: the port appears at a
-// different PCI function in sysfs.
+// Simulates that somebody removes the adapter and inserts it again. The library must notice this: the folder of the PCI
+// function in sysfs is created again, so it gets a different inode number.
 inline void replugAdapter(sim::Port& port)
 {
     const std::string host = "/sys/class/fc_host/host" + std::to_string(port->scsiHost);
     std::filesystem::remove_all(std::filesystem::canonical(host + "/device/.."));
     runShell("find /sys/class -xtype l -delete");  // removes the links to the removed folders
 
-    // After each change of the link state, the simulation writes the files of the port again. So this function unplugs
-    // the cable, and restores the former link state.
+    // The simulation creates the folder when the link state changes. So this function unplugs the cable, and restores
+    // the former link state.
     const sim::LinkState currentLink = port->link;
     sim::setLink(port, sim::LinkState::Unplugged);
     sim::setLink(port, currentLink);

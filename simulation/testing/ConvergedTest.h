@@ -23,13 +23,12 @@ constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // the i
 constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // uses one-way CHAP
 constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";  // uses mutual CHAP; is not in the list of targets yet
 
-// Returns the agent that all tests of a file share. Before that, cancels the orders of earlier tests, and undoes their
-// changes to the adapters.
+// Returns the agent that all tests of a file share.
 inline const sim::TestAgent& resetConvergedAgent(const std::string& network)
 {
     static const sim::TestAgent agent(network, "", "converged.scn");
-    agent.sendOrder("normal");
-    agent.sendOrder("deliver");
+    agent.replyNormally();       // cancels the orders of earlier tests
+    agent.sendOrder("deliver");  // undoes the changes of earlier tests to the adapters
     return agent;
 }
 

@@ -8,7 +8,7 @@
 
 namespace sim {
 
-// ---- C++ values to Java objects
+// ---- C++ values to Java objects. An object of the class `Java` refers to a Java object, and keeps it alive.
 
 // Creates a Java object that contains the number, for example a java.lang.Long.
 template <typename Number>
@@ -16,7 +16,7 @@ static Java createBoxedNumber(const char* type, const char* constructor, Number 
 {
     const JavaVm vm;
     const jclass box = vm->FindClass(type);
-    return vm.keepResult(vm->NewObject(box, vm->GetMethodID(box, "<init>", constructor), number));
+    return vm.convertToJavaValue(vm->NewObject(box, vm->GetMethodID(box, "<init>", constructor), number));
 }
 
 Java Java::createLong(int64_t number)
@@ -29,24 +29,28 @@ Java Java::createJavaDouble(double number)
     return createBoxedNumber("java/lang/Double", "(D)V", number);
 }
 
-Java::Java(const char* text)
+static Java createJavaString(const char* text)
 {
     const JavaVm vm;
-    *this = vm.keepResult(vm->NewStringUTF(text));
+    return vm.convertToJavaValue(vm->NewStringUTF(text));
 }
 
-Java::Java(const std::string& text) : Java(text.c_str()) {}
-
-Java::Java(const HBA_NAME& name) : Java(std::vector<uint8_t>(name.wwn, name.wwn + sizeof name.wwn)) {}
-
-Java::Java(const std::vector<uint8_t>& bytes)
+static Java createJavaArray(const std::vector<uint8_t>& bytes)
 {
     const JavaVm vm;
     const auto size = static_cast<jsize>(bytes.size());
     const jbyteArray array = vm->NewByteArray(size);
     vm->SetByteArrayRegion(array, 0, size, reinterpret_cast<const jbyte*>(bytes.data()));
-    *this = vm.keepResult(array);
+    return vm.convertToJavaValue(array);
 }
+
+Java::Java(const char* text) : Java(createJavaString(text)) {}
+
+Java::Java(const std::string& text) : Java(text.c_str()) {}
+
+Java::Java(const HBA_NAME& name) : Java(std::vector<uint8_t>(name.wwn, name.wwn + sizeof name.wwn)) {}
+
+Java::Java(const std::vector<uint8_t>& bytes) : Java(createJavaArray(bytes)) {}
 
 Java::Java(const JavaList& elements) : Java(JavaVm::callJavaHelper("createList", elements)) {}
 

@@ -22,13 +22,13 @@ thread_local bool isRecording;  // true while a test calls a native method
 thread_local std::string hiddenName;
 thread_local std::vector<FrontEnd::LookUp> lookUpsOfLastNative;
 
-// Returns whether the code at this address belongs to a native method that a test has called. Libraries of the JDK and
-// the test itself also look up Java classes and methods, but these look-ups are not recorded. The test itself makes its
-// look-ups while `isRecording` is false.
+// Returns whether a look-up comes from a native method that a test has called. `caller` is an address in the code that
+// has called the look-up function.
 bool isCalledFromNativeMethod(const void* caller)
 {
-    if (!isRecording)
+    if (!isRecording)  // no native method is running, so the test itself looks up a name
         return false;
+    // While a native method runs, libraries of the JDK also look up names in this thread.
     Dl_info library;
     const bool isInJdk = dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK);
     return !isInJdk;
@@ -56,23 +56,28 @@ std::string getClassName(jclass type)
     return text.substr(1, text.size() - 2);  // removes the first and the last character of "LWwn;"
 }
 
+// Replaces FindClass() of the Java VM. If a native method looks up a class, this function records the name for the
+// test, and fails if the test has hidden the class.
 jclass JNICALL findJavaClass(JNIEnv* env, const char* name)
 {
-    const auto find = [&](const char* requestedName) { return vmFunctions->FindClass(env, requestedName); };
+    const auto find = [&](const char* nameOrHidden) { return vmFunctions->FindClass(env, nameOrHidden); };
     if (!isCalledFromNativeMethod(__builtin_return_address(0)))
         return find(name);
-    const char* const recordedName = name;  // the name of a class is recorded as it is
-    return lookUpJavaNameAndRecordResult(recordedName, name, find);
+    const char* const fullName = name;
+    return lookUpJavaNameAndRecordResult(fullName, name, find);
 }
 
+// Replaces GetMethodID() of the Java VM. If a native method looks up a method, this function records the name for the
+// test, and fails if the test has hidden the method.
 jmethodID JNICALL findJavaMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
 {
-    const auto find = [&](const char* requestedName) {
-        return vmFunctions->GetMethodID(env, type, requestedName, signature);
+    const auto find = [&](const char* nameOrHidden) {
+        return vmFunctions->GetMethodID(env, type, nameOrHidden, signature);
     };
     if (!type || !isCalledFromNativeMethod(__builtin_return_address(0)))
         return find(name);
-    return lookUpJavaNameAndRecordResult(getClassName(type) + "." + name + signature, name, find);
+    const std::string fullName = getClassName(type) + "." + name + signature;
+    return lookUpJavaNameAndRecordResult(fullName, name, find);
 }
 
 }  // namespace

@@ -133,10 +133,11 @@ void JavaVm::rethrowJavaException() const
     const jthrowable thrown = m_env->ExceptionOccurred();
     m_env->ExceptionClear();
     const jmethodID toString = m_env->GetMethodID(m_env->GetObjectClass(thrown), "toString", "()Ljava/lang/String;");
-    throw std::runtime_error(convertToCppString(keepResult(m_env->CallObjectMethod(thrown, toString)).object()));
+    throw std::runtime_error(
+        convertToCppString(convertToJavaValue(m_env->CallObjectMethod(thrown, toString)).object()));
 }
 
-Java JavaVm::keepResult(jobject result) const
+Java JavaVm::convertToJavaValue(jobject result) const
 {
     rethrowJavaException();
     Java kept;
@@ -160,8 +161,8 @@ std::string JavaVm::convertToCppString(jobject string) const
 Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaList& moreArguments)
 {
     const JavaVm vm;
-    static const auto& access = *new Java(vm.keepResult(vm->FindClass("TestAccess")));
-    static const auto& anyObject = *new Java(vm.keepResult(vm->FindClass("java/lang/Object")));
+    static const auto& access = *new Java(vm.convertToJavaValue(vm->FindClass("TestAccess")));
+    static const auto& anyObject = *new Java(vm.convertToJavaValue(vm->FindClass("java/lang/Object")));
     const auto type = static_cast<jclass>(access.object());
     const jmethodID id = vm->GetStaticMethodID(type, method, "([Ljava/lang/Object;)Ljava/lang/Object;");
     vm.rethrowJavaException();
@@ -171,7 +172,7 @@ Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaLi
     const jobjectArray array = vm->NewObjectArray(count, static_cast<jclass>(anyObject.object()), nullptr);
     for (jsize i = 0; i < count; ++i)
         vm->SetObjectArrayElement(array, i, arguments[i].object());
-    return vm.keepResult(vm->CallStaticObjectMethod(type, id, array));
+    return vm.convertToJavaValue(vm->CallStaticObjectMethod(type, id, array));
 }
 
 }  // namespace sim

@@ -17,9 +17,9 @@ public:
     JavaVm& operator=(const JavaVm&) = delete;
 
     JNIEnv* operator->() const { return m_env; }
-    // Returns the result of a JNI call as a Java value, which remains valid after this object is destroyed. If the call
-    // has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
-    Java keepResult(jobject result) const;
+    // Converts the result of a JNI call to a Java value, which remains valid after this object is destroyed. If the
+    // call has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
+    Java convertToJavaValue(jobject result) const;
     void rethrowJavaException() const;
     std::string convertToCppString(jobject string) const;
 

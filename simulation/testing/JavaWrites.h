@@ -38,7 +38,7 @@ struct WritePlan {
 //   failure, the next call of the native method must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
-    constexpr size_t MAX_SIMILAR_CALLS = 3;
+    constexpr size_t MAX_SIMILAR_CALLS = 3;  // saves time: of more equal calls, only three fail
     plan.prepare();
     // The native method first reads its arguments with getters, then makes the change, and then stores results with
     // setters. So if a getter fails, the native method must not make the change. If a setter fails, the change has
@@ -64,7 +64,7 @@ inline void testWriteFailures(const WritePlan& plan)
     testWithEachCallFailing({.prepare = plan.prepare,
                              .operation = [&] { return uint32_t(plan.write().number()); },
                              .check = checkAdapterFailure,
-                             .sampleAbove = MAX_SIMILAR_CALLS});
+                             .maxSimilarCalls = MAX_SIMILAR_CALLS});
 }
 
 // Tests a native method that sends a request with this opcode to the agent of a remote host. If a getter throws an
@@ -73,18 +73,22 @@ inline void testWriteFailures(const WritePlan& plan)
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {
+    // The order "refuse" needs the reason, the explanation and the vendor code of the refusal.
+    const std::string vendorSpecificRefusal = "ff 40 40";
     agent.replyNormally();
-    agent.sendOrder("refuse " + opcode + " ff 40 40");
+    agent.sendOrder("refuse " + opcode + " " + vendorSpecificRefusal);
     const Java refused =
         FrontEnd::repeatWithEachJavaCallFailing(write, [&](const std::string& call, const Java& result) {
             EXPECT_EQ(result, JAVA_EXCEPTION) << call;
-            EXPECT_EQ(agent.receivedRequests().empty(), !isSetter(call)) << call;
+            // The native method calls getters before it sends the request, and setters afterwards.
+            const bool hasSentRequest = !agent.receivedRequests().empty();
+            EXPECT_EQ(hasSentRequest, isSetter(call)) << call;
             agent.sendOrder("forget");
         });
     EXPECT_GT(refused.number(), 0);
     EXPECT_LT(refused.number(), FIRST_JNI_STATUS);
     const std::vector<std::string> requests = agent.receivedRequests();
-    agent.sendOrder("normal");
+    agent.replyNormally();
     constexpr size_t OPCODE_OFFSET = 8;
     for (const std::string& request : requests)
         if (loadBe<uint16_t>(&request[OPCODE_OFFSET]) == std::stoi(opcode, nullptr, 16))
@@ -94,8 +98,9 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
 }
 
 // Tests that a process ends with exit status 0 if it receives SIGTERM while it changes an adapter. `write` makes the
-// change in a new process. `call` is the call to the adapter during which the process receives the signal. The new
-// process first repeats the test from its beginning up to the call of this function.
+// change in a new process. `call` is the call to the adapter during which the process receives the signal. It must have
+// a delay, so that it does not end before the signal arrives. The new process first repeats the test from its beginning
+// up to the call of this function.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
     // With this setting, GoogleTest starts the test program again instead of forking it. This is necessary because a
@@ -103,11 +108,11 @@ inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& wr
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto interrupt = [&] {
         using namespace std::chrono_literals;
-        call.takesEffect = true;
+        call.callTakesEffect = true;  // after its delay, the call succeeds
         injectFault(call);
         resetCallCounts();
         std::thread(write).detach();
-        while (callCount(call.board, call.call, call.command) == 0)
+        while (callCount(call.board, call.call, call.command) == 0)  // counts the call when it begins
             std::this_thread::sleep_for(1ms);
         raise(SIGTERM);
         for (;;)

@@ -21,7 +21,7 @@
 //   first read the attributes. The status of the outcome is the status of this call.
 // - Faults that the test has injected are removed when the operation ends.
 // - If the operation repeats a call more than three times, its process is killed only at the first, the middle and the
-//   last of these calls. The plan can choose a smaller number (see SweepPlan::sampleAbove).
+//   last of these calls. The plan can choose a smaller number.
 #pragma once
 
 #include <sys/mman.h>
@@ -40,6 +40,33 @@
 
 namespace sim {
 
+// The commands that only read from an adapter. Codes below 0x100 are mailbox commands, the others are configuration
+// commands.
+inline constexpr int READING_COMMANDS[] = {
+    0x02,   // port names
+    0x0B,   // configuration
+    0x0E,   // status
+    0x11,   // revision
+    0x12,   // link status
+    0x17,   // memory or region
+    0x35,   // product data
+    0x37,   // size of the event log
+    0x38,   // event log
+    0x120,  // controller attributes
+    0x123,  // firmware versions
+    0x13A,  // port number
+    0x142,  // whether booting is enabled
+    0x146,  // beacon
+    0x14D,  // port names
+    0x154,  // which reset is needed
+    0x15B,  // product data
+    0x166,  // port types and speeds
+    0x179,  // boot attributes
+    0x1A4,  // profile of the PCI functions
+    0x1AB,  // object
+    0x1AD,  // list of objects
+};
+
 // Returns whether the call can change the state of an adapter. Unknown calls count as changes.
 inline bool canChangeAdapters(const Call& call)
 {
@@ -48,11 +75,7 @@ inline bool canChangeAdapters(const Call& call)
         "HBA_Refresh",  "HBA_Register",   "HBA_Send",           "KDL_Get",       "KDL_Read",        "KDL_FCoEGet",
         "KDL_VPGet",    "KDL_InitDiag",   "KDL_IssueDump",      "KDL_NPIVReady", "KDL_RegisterFor", "KDL_unRegister",
         "KDL_SendRead", "KDL_SendReport", "KDL_SendScsiInquiry"};
-    // Codes below 0x100 are mailbox commands, the others are configuration commands.
-    static constexpr int READING_COMMANDS[] = {0x02,  0x0B,  0x0E,  0x11,  0x12,  0x17,  0x35,  0x37,
-                                               0x38,  0x120, 0x123, 0x13A, 0x142, 0x146, 0x14D, 0x154,
-                                               0x15B, 0x166, 0x179, 0x1A4, 0x1AB, 0x1AD};
-    // The FCoE chip has its own command codes, so the list above does not apply to commands to this chip.
+    // The FCoE chip has its own command codes, so READING_COMMANDS does not apply to commands to this chip.
     const bool isChipCommand = call.name == "KDL_SendZozoviCommand";
     if (!isChipCommand && std::ranges::count(READING_COMMANDS, call.command))
         return false;
@@ -107,28 +130,29 @@ inline uint32_t readAttributes(int board)
                                 reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-// Runs the operation of the plan again, kills its process at the call of this repetition, and then runs the check of
-// the plan. Returns false without a check if the operation did not make this call. For example, an operation that polls
-// can need fewer polls than before.
-inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards,
-                                         const Repetition& repetition, Kill kill)
+// Runs the operation, and kills its process before or after this call. Then runs the check of the plan in a new
+// process. Returns false without a check if the operation did not make the call this time. For example, an operation
+// that polls can need fewer polls than before.
+inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards, const TestedCall& tested,
+                                         Kill kill)
 {
-    SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(repetition));
+    SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(tested));
     resetPortMarksAndPrepareOperation(plan);
-    const Fault fault{.board = repetition.call.board,
-                      .call = repetition.call.name.c_str(),
-                      .command = repetition.call.command,
-                      .skip = repetition.callsBefore,
+    const Fault fault{.board = tested.call.board,
+                      .call = tested.call.name.c_str(),
+                      .command = tested.call.command,
+                      .skip = tested.callsBefore,
                       .kill = kill};
     const bool wasKilled = !runOperationInNewProcess(plan, fault).has_value();
     if (!wasKilled) {
-        EXPECT_GT(std::ranges::count(listRecordedCalls(), repetition.call), 0)
+        EXPECT_GT(std::ranges::count(listRecordedCalls(), tested.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
     ChildProcess nextProcess([&] {
         ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
-        Outcome outcome{repetition.call, repetition.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
+        Outcome outcome{tested.call, tested.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
+        // Most programs first read the attributes of the ports. So the test does this, too.
         for (const int board : boards)
             if (const uint32_t status = readAttributes(board))
                 outcome.status = status;
@@ -145,24 +169,27 @@ inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<i
 // run. The test fails if the check has never run.
 inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
 {
-    constexpr size_t MAX_SIMILAR_CALLS = 3;
-    plan.sampleAbove = std::min(plan.sampleAbove, MAX_SIMILAR_CALLS);
+    constexpr size_t MAX_SIMILAR_CALLS = 3;  // saves time: of more equal calls, only three are tested
+    plan.maxSimilarCalls = std::min(plan.maxSimilarCalls, MAX_SIMILAR_CALLS);
 
-    SweepPlan recording = plan;
-    recording.prepare = [&] { sweeping::resetPortMarksAndPrepareOperation(plan); };
-    recording.operation = [&] { return sweeping::runOperationInNewProcess(plan, {}).value_or(UINT32_MAX); };
-    recording.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
-    AdapterCalls adapters;
-    const std::vector<sweeping::Repetition> repetitions = sweeping::runOperationAndPlanRepetitions(recording, adapters);
+    // First runs the operation without killing its process, to find its calls to adapters.
+    SweepPlan planWithoutKill = plan;
+    planWithoutKill.prepare = [&] { sweeping::resetPortMarksAndPrepareOperation(plan); };
+    planWithoutKill.operation = [&] { return sweeping::runOperationInNewProcess(plan, {}).value_or(UINT32_MAX); };
+    planWithoutKill.filter = [&](const Call& call) {
+        return canChangeAdapters(call) && (!plan.filter || plan.filter(call));
+    };
+    AdapterCalls source;
+    const std::vector<sweeping::TestedCall> calls = sweeping::runOperationAndChooseCalls(planWithoutKill, source);
 
     std::set<int> boards;
-    for (const sweeping::Repetition& repetition : repetitions)
-        if (repetition.call.board >= 0)
-            boards.insert(repetition.call.board);
+    for (const sweeping::TestedCall& tested : calls)
+        if (tested.call.board >= 0)
+            boards.insert(tested.call.board);
     size_t checked = 0;
-    for (const sweeping::Repetition& repetition : repetitions)
+    for (const sweeping::TestedCall& tested : calls)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
-            checked += sweeping::runWithKilledProcessAndCheck(plan, boards, repetition, kill);
+            checked += sweeping::runWithKilledProcessAndCheck(plan, boards, tested, kill);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }

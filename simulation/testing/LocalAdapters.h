@@ -24,7 +24,7 @@ inline int initializeLocalAdapters()
     // Releases all semaphores. So the board map and the inventory are built without semaphores, like in a new process.
     openSemaphoresOfPorts({});
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
-    gHostEndian = 0;
+    gHostEndian = 0;  // the initial value in a new process
     const int count = readAndCountAdapters();
     RizInitBoardMap(count);
     createHbaSemaphore();

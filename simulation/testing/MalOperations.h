@@ -65,8 +65,11 @@ protected:
     TestService service;
 };
 
-// Returns a record in which each byte is 0x55. After a call, members that still have the value
-// UNTOUCHED were not changed.
+// The value of a 32-bit member that consists of the bytes 0x55.
+constexpr int32_t UNTOUCHED = 0x55555555;
+
+// Returns a record in which each byte is 0x55. After a call, the test can see which members the call has not changed:
+// they still have the value UNTOUCHED.
 template <typename Record>
 Record createRecordFilledWith0x55()
 {
@@ -74,4 +77,3 @@ Record createRecordFilledWith0x55()
     memset(static_cast<void*>(&record), 0x55, sizeof record);
     return record;
 }
-constexpr int32_t UNTOUCHED = 0x55555555;

@@ -13,9 +13,9 @@
 
 #include "common/Files.h"
 
-// Returns whether the memory of this process contains the text twice in succession. A test that uses this function must
-// have a secret that consists of two equal halves, for example "secretsecret". It passes only one half, "secret". If it
-// passed the whole secret, the function would always find this argument.
+// Returns whether the memory of this process contains the text twice in succession, for example "secretsecret" for the
+// text "secret". A single text would not show that a secret is still in memory, because the function would also find
+// its own argument. So the secret of the test must consist of two equal halves.
 inline bool isInMemoryTwice(const std::string& text)
 {
     constexpr size_t PART_SIZE = 1 << 20;
@@ -26,7 +26,7 @@ inline bool isInMemoryTwice(const std::string& text)
         size_t begin = 0, end = 0;
         char mayWrite = 0;
         sscanf(line.c_str(), "%zx-%zx %*c%c", &begin, &end, &mayWrite);
-        const bool isReservedBySanitizer = end - begin > 1 << 30;
+        const bool isReservedBySanitizer = end - begin > 1 << 30;  // it reserves very large areas
         if (mayWrite != 'w' || isReservedBySanitizer)
             continue;
         for (; begin < end; begin += PART_SIZE) {

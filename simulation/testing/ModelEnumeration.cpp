@@ -16,14 +16,13 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         return;
     for (uint32_t i = 0; i < count; ++i) {
         CnaAdapter& adapter = *m_CnaAdapterList.emplace_back(std::make_unique<CnaAdapter>(tags[i], m_pLog.get(), this));
-        if (!readsControllersBeforePorts)  // a test wants to read ports without the properties of their controller
-            continue;
-        adapter.GetProps();
-        // GetProps() has found the generation in the description of the adapter. But only
-        // SetAdapterGenerationByDeviceId() sets m_bMorvane, which is true for adapters of generation 4. It runs when
-        // the functions are read, and does nothing if the generation is known.
-        adapter.m_bGenerationKnown = false;
-        adapter.m_LastPropsTime = 0;  // lets the next refresh read changes that a test has made in the tree
+        if (readsControllersBeforePorts) {
+            adapter.GetProps();
+            // If the generation is unknown, the library determines it when it reads the functions. Only this step sets
+            // m_bMorvane.
+            adapter.m_bGenerationKnown = false;
+            adapter.m_LastPropsTime = 0;  // lets the next refresh read the properties again: a test may change them
+        }
     }
 }
 
@@ -39,25 +38,25 @@ static HBA_NAME parseWwn(std::string_view text)
 }
 
 // Stores the properties of a 10GBASE-T port. The library expects each property at a fixed index of the array
-// m_Properties. Most of these indexes have no name.
+// m_Properties.
 static void copyTwistedPairPropertiesToPort(CnaPort& port, const Mal10GBaseTAttributes& phy,
                                             const Mal10GBaseTStatistics& counters)
 {
+    constexpr size_t ESTIMATED_LENGTH = 3, LINK_STATE = 5, AUTO_NEGOTIATION = 8, REMOTE_FAULT = 10, ALL_ATTRIBUTES = 12,
+                     PLL_EVENTS = 30, LINK_UP_TIME = 31, EMI_EVENTS = 32, PHY_FRAMES = 34, CRC_ERRORS = 36;
     constexpr uint32_t IS_TWISTED_PAIR = 1;
     auto& words = port.m_Properties;
     words[PORT_WORD_FLAGS] = IS_TWISTED_PAIR;
-    // The library expects the values of phy.status twice: each value alone, and at the beginning of the whole
-    // structure.
-    words[3] = phy.status.EstimatedLength;
-    words[5] = phy.status.LinkState;
-    words[8] = phy.status.AutoNegStatus;
-    words[10] = phy.status.RemoteFaultDetected;
-    memcpy(&words[12], &phy, sizeof phy);
-    words[30] = counters.MDIPLLEventCounter;
-    words[31] = counters.MDI10GLinkupTimeCounter;
-    words[32] = counters.EMI10GEventCounter;
-    memcpy(&words[34], &counters.PHYFrameCounter, sizeof counters.PHYFrameCounter);
-    words[36] = counters.MDICRC8Counter;
+    words[ESTIMATED_LENGTH] = phy.status.EstimatedLength;
+    words[LINK_STATE] = phy.status.LinkState;
+    words[AUTO_NEGOTIATION] = phy.status.AutoNegStatus;
+    words[REMOTE_FAULT] = phy.status.RemoteFaultDetected;
+    memcpy(&words[ALL_ATTRIBUTES], &phy, sizeof phy);  // also contains the four values above
+    words[PLL_EVENTS] = counters.MDIPLLEventCounter;
+    words[LINK_UP_TIME] = counters.MDI10GLinkupTimeCounter;
+    words[EMI_EVENTS] = counters.EMI10GEventCounter;
+    memcpy(&words[PHY_FRAMES], &counters.PHYFrameCounter, sizeof counters.PHYFrameCounter);
+    words[CRC_ERRORS] = counters.MDICRC8Counter;
 }
 
 RM_STATUS CnaPort::GetProps()

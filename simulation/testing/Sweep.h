@@ -13,11 +13,11 @@
 //
 // By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
 // other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
-// CallSource. In this example, requests to an agent fail. If the operation sends the same request more than 5 times
-// (`sampleAbove`), only the first, the middle and the last of these requests fail, to save time:
+// CallSource. In this example, requests to an agent fail. If the operation sends the same request more than 5 times,
+// only the first, the middle and the last of these requests fail, to save time:
 //
 //     sim::AgentCalls requests(agent);
-//     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
+//     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .maxSimilarCalls = 5});
 #pragma once
 
 #include <gtest/gtest.h>
@@ -113,7 +113,7 @@ struct SweepPlan {
     // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If the
     // operation repeats a call more often than this number, only the first, the middle and the last of these calls
     // fail.
-    size_t sampleAbove = SIZE_MAX;
+    size_t maxSimilarCalls = SIZE_MAX;
     bool isLasting = false;                             // true if the call also fails when the operation repeats it
     std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
 };
@@ -122,70 +122,78 @@ struct SweepPlan {
 
 namespace sweeping {
 
-// One repetition of the operation that is tested, and the call that fails in this repetition.
-struct Repetition {
+// A call that the operation makes. The sweep repeats the operation, and makes this call fail.
+struct TestedCall {
     Call call;
-    uint32_t callsBefore;  // number of equal calls that succeed before this call
+    uint32_t callsBefore;  // number of equal calls that the operation makes before this one
 };
 
-// Plans to repeat the operation once for each of these calls, so that each time a different one of them fails.
-inline std::vector<Repetition> createRepetitionForEachCall(const std::vector<Call>& calls)
+// Returns the calls, each with the number of equal calls before it.
+inline std::vector<TestedCall> countEqualCallsBeforeEach(const std::vector<Call>& calls)
 {
-    std::map<Call, uint32_t> counts;
-    std::vector<Repetition> repetitions;
-    for (const Call& call : calls)
-        repetitions.push_back({call, counts[call]++});
-    return repetitions;
+    std::map<Call, uint32_t> equalCalls;
+    std::vector<TestedCall> result;
+    for (const Call& call : calls) {
+        result.push_back({call, equalCalls[call]});
+        ++equalCalls[call];
+    }
+    return result;
 }
 
-// Leaves out some of the repetitions if the operation makes the same call more often than `maxCount` (see
-// SweepPlan::sampleAbove).
+// Adds calls of a phase to `chosen`. If the phase contains more than `maxCount` equal calls, adds only the first, the
+// middle and the last of them.
+inline void chooseCallsOfPhase(std::span<const TestedCall> phase, size_t maxCount, std::vector<TestedCall>& chosen)
+{
+    std::map<Call, size_t> counts, nextIndex;
+    for (const TestedCall& tested : phase)
+        ++counts[tested.call];
+    for (const TestedCall& tested : phase) {
+        const size_t count = counts[tested.call];
+        const size_t index = nextIndex[tested.call]++;
+        const bool isFirstMiddleOrLast = index == 0 || index == count / 2 || index == count - 1;
+        if (count <= maxCount || isFirstMiddleOrLast)
+            chosen.push_back(tested);
+    }
+}
+
+// Chooses the calls that shall fail. Equal calls are rare if the operation makes at most `maxCount` of them. All rare
+// calls shall fail, but only some of the frequent ones.
 //
 // An operation can have several phases with the same frequent call. For example, it sends 50 pieces of a file, restarts
-// the adapter, and sends 50 pieces of the next file. A rare call, such as the restart, marks the beginning of a new
-// phase. From each phase, the function keeps the repetitions for the first, the middle and the last of equal calls.
-inline std::vector<Repetition> limitRepetitionsOfSameCall(const std::vector<Repetition>& repetitions, size_t maxCount)
+// the adapter, and sends 50 pieces of the next file. So each rare call, such as the restart, begins a new phase, and
+// the function chooses frequent calls from each phase.
+inline std::vector<TestedCall> chooseCallsToTest(const std::vector<TestedCall>& calls, size_t maxCount)
 {
-    std::map<Call, size_t> total;
-    for (const Repetition& repetition : repetitions)
-        ++total[repetition.call];
-    const auto isRareCall = [&](const Repetition& repetition) { return total[repetition.call] <= maxCount; };
+    std::map<Call, size_t> counts;
+    for (const TestedCall& tested : calls)
+        ++counts[tested.call];
+    const auto isRareCall = [&](const TestedCall& tested) { return counts[tested.call] <= maxCount; };
 
-    std::vector<Repetition> chosen;
-    auto begin = repetitions.begin();
-    while (begin != repetitions.end()) {
-        const auto end = std::find_if(begin + 1, repetitions.end(), isRareCall);
-        const std::span phase(begin, end);
-        std::map<Call, size_t> countInPhase, nextIndex;
-        for (const Repetition& repetition : phase)
-            ++countInPhase[repetition.call];
-        for (const Repetition& repetition : phase) {
-            const size_t count = countInPhase[repetition.call];
-            const size_t index = nextIndex[repetition.call]++;
-            const bool isFirstMiddleOrLast = index == 0 || index == count / 2 || index == count - 1;
-            if (count <= maxCount || isFirstMiddleOrLast)
-                chosen.push_back(repetition);
-        }
-        begin = end;
+    std::vector<TestedCall> chosen;
+    auto phaseBegin = calls.begin();
+    while (phaseBegin != calls.end()) {
+        const auto nextPhase = std::find_if(phaseBegin + 1, calls.end(), isRareCall);
+        chooseCallsOfPhase({phaseBegin, nextPhase}, maxCount, chosen);
+        phaseBegin = nextPhase;
     }
     return chosen;
 }
 
-inline std::string describe(const Repetition& repetition)
+inline std::string describe(const TestedCall& tested)
 {
     testing::Message text;
-    text << "call " << repetition.callsBefore + 1 << " of " << repetition.call.name;
-    if (repetition.call.board >= 0)
-        text << " on board " << repetition.call.board;
-    if (repetition.call.command >= 0)
-        text << ", command 0x" << std::hex << repetition.call.command;
+    text << "call " << tested.callsBefore + 1 << " of " << tested.call.name;
+    if (tested.call.board >= 0)
+        text << " on board " << tested.call.board;
+    if (tested.call.command >= 0)
+        text << ", command 0x" << std::hex << tested.call.command;
     return text.GetString();
 }
 
-// Runs the operation twice without a failure, and returns a repetition for each call that occurs in both runs. Some
-// calls occur only once: those that fill a cache, and those of threads that read other ports shortly after the start of
-// the library.
-inline std::vector<Repetition> runOperationAndPlanRepetitions(const SweepPlan& plan, CallSource& source)
+// Runs the operation twice without a failure, and returns the calls that shall fail when the operation is repeated.
+// Only calls that occur in both runs can fail. Some calls occur only once: those that fill a cache, and those of
+// threads that read other ports shortly after the start of the library.
+inline std::vector<TestedCall> runOperationAndChooseCalls(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
     for (int run = 0; run < 2; ++run) {
@@ -198,25 +206,24 @@ inline std::vector<Repetition> runOperationAndPlanRepetitions(const SweepPlan& p
     std::erase_if(calls, [&](const Call& call) {
         return !std::ranges::count(before, call) || (plan.filter && !plan.filter(call));
     });
-    return limitRepetitionsOfSameCall(createRepetitionForEachCall(calls), plan.sampleAbove);
+    return chooseCallsToTest(countEqualCallsBeforeEach(calls), plan.maxSimilarCalls);
 }
 
-// Runs the operation of the plan again while the call of this repetition fails, and then runs the check of the plan.
-// Returns false without a check if the operation did not make this call. For example, an operation that polls can need
-// fewer polls than before.
-inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source, const Repetition& repetition)
+// Runs the operation, and makes this call fail. Then runs the check of the plan. Returns false without a check if the
+// operation did not make the call this time. For example, an operation that polls can need fewer polls than before.
+inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source, const TestedCall& failing)
 {
-    SCOPED_TRACE("with " + describe(repetition) + " failing");
+    SCOPED_TRACE("with " + describe(failing) + " failing");
     plan.prepare();
     source.clearCalls();
-    source.injectFailure(repetition.call, repetition.callsBefore, plan.isLasting);
+    source.injectFailure(failing.call, failing.callsBefore, plan.isLasting);
     const uint32_t status = plan.operation();
-    const auto occurrences = size_t(std::ranges::count(source.calls(), repetition.call));
+    const auto equalCalls = size_t(std::ranges::count(source.calls(), failing.call));
     source.removeFailure();
-    EXPECT_GT(occurrences, 0u) << "the operation did not repeat a call: prepare() must restore its initial state";
-    if (occurrences <= repetition.callsBefore)
+    EXPECT_GT(equalCalls, 0u) << "the operation did not repeat a call: prepare() must restore its initial state";
+    if (equalCalls <= failing.callsBefore)
         return false;
-    plan.check({repetition.call, repetition.callsBefore, status});
+    plan.check({failing.call, failing.callsBefore, status});
     return true;
 }
 
@@ -229,8 +236,8 @@ inline size_t testWithEachCallFailing(const SweepPlan& plan)
     AdapterCalls adapters;
     size_t checked = 0;
     for (CallSource* source : plan.sources.empty() ? std::vector<CallSource*>{&adapters} : plan.sources)
-        for (const sweeping::Repetition& repetition : sweeping::runOperationAndPlanRepetitions(plan, *source))
-            checked += sweeping::runWithFailingCallAndCheck(plan, *source, repetition);
+        for (const sweeping::TestedCall& failing : sweeping::runOperationAndChooseCalls(plan, *source))
+            checked += sweeping::runWithFailingCallAndCheck(plan, *source, failing);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can fail";
     return checked;
 }

@@ -282,8 +282,9 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
         {"attributes of a LUN", "HBA_GetFcpTargetMapping",
          [&](const Library& library) {
              constexpr uint64_t FIRST_LUN = 0;
+             const HBA_NAME anyTarget = secondPort;  // the call also succeeds if there is no such target
              uint32_t block[2048], size = sizeof block;
-             return LIBRARY_CALL(library, LRM_GetLunAttributes)(firstPort, secondPort, FIRST_LUN,
+             return LIBRARY_CALL(library, LRM_GetLunAttributes)(firstPort, anyTarget, FIRST_LUN,
                                                                 reinterpret_cast<RM_AttributeBlock*>(block),
                                                                 &size) == RM_STATUS_OK;
          }},

@@ -89,14 +89,13 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
 
 TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
 {
-    // The repositories of the local host and of the host "late" already contain an older file of the same name.
-    // countFileRequests() returns how many requests with a part of a file an agent has received. So the copy of the
-    // older file to "late" also shows how many requests a copy needs.
+    // The repositories of the local host and of the host "late" already contain an older file of the same name. The
+    // jobs must replace this file.
     const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
     const sim::TestAgent lateAgent(/* network */ "batch-names=10.180.0.3", /* setup */ "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
-    const size_t requestsOfACopy = countFileRequests(lateAgent);
+    const size_t requestsOfACopy = countFileRequests(lateAgent);  // the host "late" has received one copy until now
 
     // Two jobs write the same file at the same time. Neither of them may be refused as busy, because they do not
     // replace each other's file. To ensure that they run at the same time, the callback of each job waits until both

@@ -50,6 +50,13 @@ std::string formatDownloadResult(RM_STATUS status)
 class FirmwareJob : public BatchTest {
 protected:
     std::string writeNewFirmwareFile() const { return writeFirmwareFile(folder, NEW_VERSION); }
+    // Waits until the job is not running any more. The job must already have the port REMOTE_PORT of the host "other".
+    static void waitUntilNotRunning(const Batch& job)
+    {
+        // A running job accepts no ports. When the job accepts this port, nothing changes, because it has the port.
+        while (job.addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)
+            std::this_thread::sleep_for(10ms);
+    }
 
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
     sim::TestAgent agent{"batch-firmware=10.66.0.2", "", "storage_2.scn"};
@@ -103,8 +110,8 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     // twice, and "rebooting" has changes that wait for a reset. The job must report these results, too.
     //
     // The library asks an agent for the result of a download with the request TEST_RESULTS, because an agent runs a
-    // download like a diagnostic test. The agent of "mixed" now replies to this request that a second download is
-    // necessary.
+    // download like a diagnostic test. The agent of "mixed" now always replies to this request that a second download
+    // is necessary, also for the port that needs other firmware.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
     rebooting.sendOrder(RUN_AT_ONCE);
@@ -139,9 +146,9 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
                 ElementsAre(COPY_START, withStatus(COPY_FAILED, RM_STATUS_ERROR)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), oldVersion);
 
-    // The file cannot be copied to the remote host. The callback does not receive this failure: with WAIT,
-    // BOE_PreExecuteBatchJob() never calls the callback, and with NO_WAIT, the test switches the callback off. So the
-    // job must report the failure later, for each port.
+    // The file cannot be copied to the remote host, and the callback does not receive this failure. So the job must
+    // report the failure later, for each port. With WAIT, BOE_PreExecuteBatchJob() never calls the callback. With
+    // NO_WAIT, it would call the callback, so the test switches the callback off.
     std::optional<Batch> job;
     for (const int wait : {WAIT, NO_WAIT}) {
         SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
@@ -150,10 +157,7 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
         job->setCallbackEnabled(wait == WAIT);
         agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
         ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, wait), BOE_RSLT_SUCCESS);
-        // A job accepts ports only while it is not running. So this loop waits for the end of the copy. It adds
-        // nothing, because the job already has the port.
-        while (job->addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)
-            std::this_thread::sleep_for(10ms);
+        waitUntilNotRunning(*job);
         EXPECT_THAT(job->events(), IsEmpty());
 
         // The agent would accept the file now, but the job must report the earlier failure.

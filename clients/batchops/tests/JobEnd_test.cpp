@@ -21,7 +21,7 @@ protected:
         for (const sim::Port* adapter : adapters)
             batch.addPort(BOE_LOCAL_HOST, wwpnOf(*adapter));
         constexpr int ALL_BOARDS = -1;
-        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
+        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .callTakesEffect = true});
         sim::resetCallCounts();
         BOE_ExecuteBatchJob(batch.id);
         while (sim::callCount(ALL_BOARDS, "KDL_ResetAdapter") == 0)

@@ -71,13 +71,14 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     EXPECT_EQ(batch.events().back().reason, BOE_CB_JOB_DONE);
 }
 
-TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancelAndHaveSuccessiveIds)
+TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
 {
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     // A job cannot start before it has a port.
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
 
-    // The job has one host with three ports. The callback pauses the job at the start of each port.
+    // The job has one host with three ports. The callback receives BOE_CB_DPDL_START before the job sets the driver
+    // parameters of a port. It then pauses the job.
     addHosts(batch, 1, 3);
     batch.beforeRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_DPDL_START)
@@ -103,7 +104,7 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancelAndHaveSuccessiveIds)
     EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_PauseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
 
-    // The first two calls fail, so they create no job and use no id. The next job must get the id that follows.
+    // Jobs must have successive ids. The first two calls fail, so they create no job and use no id.
     constexpr int UNKNOWN_TYPE = 4;
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(UNKNOWN_TYPE, file.c_str(), &id), BOE_RSLT_BAD_JOB_TYPE);
@@ -152,8 +153,9 @@ TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    // When the job ends for the first time, the callback starts the job again. In the first row, the callback closes
-    // the job earlier, at the start of a port. In the second row, it closes the job at the end of the second run.
+    // In the first row, the callback closes the job at the start of a port. A closed job does not report its end. In
+    // the second row, the callback starts the job again at the end of the first run, and closes it at the end of the
+    // second run.
     const struct {
         BOE_CALLBACK_REASON closingReason;
         size_t expectedFinishedPorts;

@@ -47,7 +47,7 @@ TEST(ForkedList, IsCreatedAgainInChild)
     HBAList_EnumHbas(countAndWait, &reportedPorts);
     reportedPorts.acquire();  // waits until the callback has received the first port
     EXPECT_TRUE(runInChild([] {
-        HBAList_TerminateEnum();
+        HBAList_TerminateEnum();  // would wait forever if the child used the locked list of its parent
         return canReceivePortsTwice();
     })) << "the list of the child does not work";
 

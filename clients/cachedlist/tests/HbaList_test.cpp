@@ -155,11 +155,13 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);
 
     // An expiration time of 3 seconds is too short, so the list uses the minimum of 10 seconds. Each port must first be
-    // reported as undiscovered, for the second time in this test. After 10 seconds, it must be removed.
+    // reported as undiscovered. After 10 seconds, it must be removed.
     HBAList_SetUndiscoveredHbaExpirationTime(3);
     const auto start = std::chrono::steady_clock::now();
+    const size_t undiscoveredBefore = mainListener.count(HBALIST_UNDISCOVERED);
     agent.stop();
-    runCyclesUntil(mainListener, [&] { return mainListener.count(HBALIST_UNDISCOVERED) == 2 * REMOTE_PORTS; });
+    runCyclesUntil(mainListener,
+                   [&] { return mainListener.count(HBALIST_UNDISCOVERED) == undiscoveredBefore + REMOTE_PORTS; });
     EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS)) << "the ports do not expire";
     EXPECT_GE(std::chrono::steady_clock::now() - start, 10s);
     EXPECT_THAT(mainListener.takeEvents(), SizeIs(2 * REMOTE_PORTS));
@@ -169,13 +171,14 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
     EXPECT_EQ(stopHostAndTakeEvents(), removed);
 
-    // A new expiration time must also apply to ports that are already undiscovered. They are removed for the third time
-    // in this test.
+    // A new expiration time must also apply to ports that are already undiscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(INT32_MAX);
     EXPECT_EQ(restartHostAndTakeEvents(), added);
     EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
+    const size_t removedBefore = mainListener.count(HBALIST_REMOVED);
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
-    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, 3 * REMOTE_PORTS)) << "the ports do not expire at once";
+    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, removedBefore + REMOTE_PORTS))
+        << "the ports do not expire at once";
 }
 
 TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
@@ -240,6 +243,8 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     // them have arrived.
     HBAList_EnumHbasV5(Listener::callback, &callbackV5);
     EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, allPorts.size())) << "some ports are missing";
+
+    // The callbacks above have replaced the callback of mainListener. So it must not have received any further events.
     HBAList_TerminateEnum();
     EXPECT_THAT(mainListener.takeEvents(), IsEmpty()) << "only the latest callback must be called";
 }

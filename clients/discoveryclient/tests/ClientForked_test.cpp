@@ -23,7 +23,7 @@ protected:
 TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
 {
     // The parent forks while one of its threads is in a callback. This thread has received a push with the ports 2 and
-    // 3. The second argument of the daemon means that its first discovery cycle has already ended.
+    // 3.
     static std::counting_semaphore<> callbackEntered(0);
     static std::latch callbackMayReturn(1);
     const auto slowCallback = [](uint32_t reason, void* callbacks) {
@@ -31,7 +31,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
         callbackMayReturn.wait();
         Callbacks::callback(reason, callbacks);
     };
-    ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
+    constexpr uint32_t REASON_OF_FIRST_CYCLE = REQUESTED_CYCLE_WITH_CHANGE;  // the first cycle has already ended
+    ScriptedDaemon daemon({portBytes(1)}, REASON_OF_FIRST_CYCLE);
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     ASSERT_TRUE(daemon.waitForRegistrations(1));
@@ -109,7 +110,7 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     HBADisc_PauseDiscovery();
 
     // After the child has registered, the daemon pushes the old list, and then a changed list. The client reports the
-    // first push after a start as FORCED, even if nothing has changed. libportscan does the same with the first cycle.
+    // first push after a start as FORCED, even if nothing has changed.
     std::thread pushes([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         daemon.push(CYCLE_WITHOUT_CHANGE);
@@ -181,12 +182,13 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
         const Descriptor otherFile(open(OTHER_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)
             return false;
-        HBADisc_ChangeDiscoveryInterval(30);
+        HBADisc_ChangeDiscoveryInterval(30);  // logs its call of the function writen()
         const bool isLogged = readFileContent(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
         const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
         fflush(nullptr);  // writes the buffers of all open files, like the end of a process
-        // The last condition shows that the client has not closed OTHER_FILE.
-        return isLogged && isStarted && readFileContent(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
+        const bool isOtherFileEmpty = readFileContent(OTHER_FILE).empty();
+        const bool isOtherFileOpen = write(logDescriptor, "own", 3) == 3;
+        return isLogged && isStarted && isOtherFileEmpty && isOtherFileOpen;
     })) << "the child has not logged, has written to its other file, or has closed it";
     EXPECT_EQ(readFileContent(OTHER_FILE), "own");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "0");

@@ -35,8 +35,8 @@ const char* nameOf(Request requests)
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
     // In each row, the client registers a callback with this mask, sends these requests, and then receives a push with
-    // this reason. The callback must be called with the expected reason, or not at all. The expected reason can contain
-    // EVERY although the mask does not: this is so if the callback is called, but receives neither FORCED nor CHANGED.
+    // this reason. The callback must be called with the expected reason, or not at all. If this reason contains neither
+    // FORCED nor CHANGED, it always contains EVERY, whatever the mask is.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -266,8 +266,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 {
     // A push is missed if the first cycle ends between the start of the client and its registration, or if a new daemon
-    // ends its first cycle before the client has registered there. There may be no later push, because no cycles are
-    // scheduled. So the client requests the list after each registration.
+    // ends its first cycle before the client has registered there. The next push can come much later. So the client
+    // requests the list after each registration.
     constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
     // The list changes after the start of the client, but before its registration. The last argument of the daemon
@@ -281,8 +281,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     // A new daemon has another list, and has already ended its first cycle.
     daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
-    // This is the first push since HBADisc_Startup(). The client reports the first push after a start as FORCED,
-    // although the daemon has run a scheduled cycle. libportscan does the same with the first cycle.
+    // This is the first push since HBADisc_Startup(). The client always reports the first push after a start as FORCED,
+    // even if no cycle was requested and nothing has changed.
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
         << "the first push must count as the reply to HBADisc_Startup()";
@@ -389,9 +389,8 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
 
 TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 {
-    // In each round, the client reports the first push after the start as FORCED, even if no cycle was requested.
-    // libportscan does the same with the first cycle. The reason also contains DISC_REASON_EVERY, because the mask of
-    // the callback does.
+    // In each round, the client reports the first push after the start as FORCED, even if no cycle was requested. The
+    // reason also contains DISC_REASON_EVERY, because the mask of the callback does.
     constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     ScriptedDaemon daemon({portBytes(1)});
     for (int round = 0; round < 5; ++round) {

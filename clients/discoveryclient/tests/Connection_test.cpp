@@ -172,14 +172,15 @@ static bool canReachDaemon()
 
 TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 {
-    // The client has a private /tmp. canReachDaemon() also occupies the path of the socket in the /tmp of its caller,
-    // so that only the socket in the /tmp of the daemon can be used.
+    // The test starts a daemon, which uses the normal /tmp. Then a client with a private /tmp must find the socket of
+    // the daemon in the normal /tmp.
     writeStartScript(commandForDaemonWithPort(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }))
         << "a client with a private /tmp cannot reach the daemon";
 
-    // The daemon has a private /tmp, because the process that starts it has one.
+    // Now the daemon has a private /tmp, because the process that starts it has one. The start script counts its runs
+    // in a file in /tmp, so this start is not counted in the normal /tmp.
     killDaemon();
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
     EXPECT_TRUE(canReachDaemon()) << "the daemon with a private /tmp cannot be reached";
@@ -330,7 +331,8 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
 
     // With a second connection, the test sends its own request, which ends the daemon. The exit status of the daemon
-    // says whether this was the first request.
+    // says whether this was the first request. waitpid() multiplies the status by 256: 256 means OTHER_REQUEST, and 512
+    // means SETUID_FAILED.
     testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);

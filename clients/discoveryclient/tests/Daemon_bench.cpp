@@ -111,7 +111,8 @@ private:
 };
 }  // namespace
 
-// Measures the time from a change of a port's link until all clients have called their callbacks.
+// Measures the time from a change of a port's link until all clients have called their callbacks. The counter shows how
+// much of this time has passed after the end of the discovery cycle.
 //
 // The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
 static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
@@ -121,7 +122,7 @@ static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
     const Descriptor silentClient = hasSilentClient ? ConnectToServer(DISC_REQ_REGISTER) : Descriptor();
     if (!clients.isReady() || (hasSilentClient && !silentClient))
         return state.SkipWithError("the daemon does not serve all clients");
-    std::chrono::duration<double, std::milli> timeAfterCycles{};
+    std::chrono::duration<double, std::milli> timeAfterCycles{};  // the sum for all changes
     for (auto _ : state) {
         state.PauseTiming();
         clients.changeLink();

@@ -197,8 +197,9 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five
     // ports.
     //
-    // This callback only counts its calls, because a callback that lists the ports would begin another iteration. The
-    // client has registered twice, so the push causes two calls.
+    // This callback only counts its calls, because a callback that lists the ports would begin another iteration. It
+    // replaces the callback that restartClient() has registered. But both registrations remain, so the push causes two
+    // calls.
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);

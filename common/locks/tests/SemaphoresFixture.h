@@ -35,8 +35,8 @@ inline bool release(const SemaphorePort& port)
 // After each test, the semaphores of all ports must be free.
 class SemaphoresFixture : public testing::Test {
 protected:
-    SemaphoresFixture() { fillTable(); }
-    static void fillTable() { EXPECT_EQ(openSemaphoresOfPorts(PORTS), RM_STATUS_OK); }
+    SemaphoresFixture() { openSemaphores(); }
+    static void openSemaphores() { EXPECT_EQ(openSemaphoresOfPorts(PORTS), RM_STATUS_OK); }
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();

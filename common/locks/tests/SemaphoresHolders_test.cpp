@@ -79,7 +79,9 @@ struct Waiters {
 
 TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 {
-    EXPECT_TRUE(AdapterLock(PORT_1.board));  // so that this process has opened the holders' file before it forks
+    // The holders' file contains a lock for each port. Acquiring any port opens this file, so the forked processes
+    // inherit an open file. They must not use it, because they would share the locks of this process.
+    EXPECT_TRUE(AdapterLock(PORT_1.board));
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
         OtherProcess holder([] { return acquire(PORT_0); });
@@ -106,14 +108,14 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 TEST_F(SemaphoresHolders, ProcessesThatReplaceFilesOfOtherUsersNeverHoldAPortTogether)
 {
     // The holders' file contains a lock for each port. This file and the semaphore of the port belong to another user.
-    // When a process fills its table of ports, it replaces these files by its own. The eight processes of Waiters do
-    // this at the same time, and then acquire the port. A process is not counted if another one held the port together
-    // with it.
+    // When a process opens the semaphores of its ports, it replaces these files by its own. The eight processes of
+    // Waiters do this at the same time, and then acquire the port. A process is not counted if another one held the
+    // port together with it.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
             ASSERT_EQ(chown(file, OTHER_USER, OTHER_USER), 0);
-        Waiters waiters(fillTable);
+        Waiters waiters(openSemaphores);
         waiters.shared.start = true;
         ASSERT_EQ(waiters.waitAndCountExclusiveHolders(), Waiters::COUNT)
             << waiters.describeFailures() << " in round " << round;

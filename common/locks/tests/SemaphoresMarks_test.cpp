@@ -100,8 +100,8 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
         addCrashRecoveryMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
-    // Acquire both ports again. The library must acquire them in the order of their board numbers, although the table
-    // lists PORT_2 first.
+    // Acquire both ports again. The library must acquire them in the order of their board numbers, although the fixture
+    // has passed PORT_2 to the library as the first port.
     {
         const AllPortsLock lock(PORT_2.name);
         clearCrashRecoveryMarks(PORT_1.board, KERNEL_WRITTEN);

@@ -124,14 +124,14 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
-    // This thread acquires the adapter again, without the semaphore of PORT_1, which still lacks its board number. The
-    // library notes for this thread that it must not release this semaphore. Then another thread releases the adapter,
-    // so the note of this thread remains.
+    // This thread acquires the adapter again, but not the semaphore of PORT_1, which still lacks its board number. So
+    // the library stores for this thread that it must not release this semaphore. Normally, the thread's next release
+    // clears this entry. But here, another thread releases the adapter, and the entry remains.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
 
-    // PORT_1 gets its board number back. This thread can now really acquire PORT_1, and must also release its
-    // semaphore, despite the old note.
+    // PORT_1 gets its board number back. This thread can now acquire the semaphore of PORT_1, and must also release it,
+    // despite the old entry.
     hasLostBoardNumber = false;
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -140,10 +140,10 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
     // A killed process leaves a flag in the holders' file, which says that it has taken the semaphore. Then the
-    // semaphore is replaced by a new one. The flag must not be used for the new semaphore.
+    // semaphore is removed, and openSemaphores() creates a new one. The flag must not be used for the new semaphore.
     OtherProcess([] { return acquire(PORT_0); }).kill();
     sem_unlink(SEMAPHORE_OF_PORT_0);
-    fillTable();
+    openSemaphores();
 
     // A program without our library takes the new semaphore, and sets no flag. So the port stays busy, even after the
     // program has been killed. The first failed attempt to acquire the port must not leave a flag either. Otherwise the
@@ -197,16 +197,20 @@ TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The holders' file contains an additional lock for each port, and the marks of the ports (see SemaphoresMarks.h).
-    // In this test, the file belongs to another user. Root cannot replace it, because a directory has the name of the
-    // lock file that is necessary for this. So only the semaphore itself protects the port, and the marks cannot be
-    // read.
-    constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
-    // After the first call, this process keeps the file open. It must not use the file any more when the owner changes.
+    // The holders' file contains an additional lock for each port. The kernel releases this lock if a process dies, but
+    // it does not release the semaphore. The file also contains the marks of the ports (see SemaphoresMarks.h).
+    //
+    // This process opens the holders' file. Then the file gets another owner, so that this process must not use it any
+    // more.
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
+
+    // Root cannot replace the holders' file either: this needs a lock file, and a directory has taken its name.
+    constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
     std::filesystem::remove(LOCK_FILE);
     std::filesystem::create_directory(LOCK_FILE);
+
+    // So only the semaphore protects the port, and the marks cannot be read.
     {
         const AdapterLock lock(PORT_0.board);
         EXPECT_TRUE(lock);
@@ -214,7 +218,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // The holders' file can be created again. So the port of a killed process is released.
+    // Now the holders' file can be created again. So a port is free again after its holder has been killed.
     std::filesystem::remove(LOCK_FILE);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([] { return acquire(PORT_0); }).kill();

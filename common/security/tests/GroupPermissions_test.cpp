@@ -232,7 +232,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     // If a group is deleted and created again, the system can give its old id to another group. So AddGroupPrivileges()
     // stores the id of each group in a file, the settings note. The next call finds the old ids there.
 
-    // The groups have access. An administrator also gives a user access to the log.
+    // The groups have access. An administrator also gives the user 1234 access to the log, whatever groups he is in.
+    // readPermissions() runs as this user.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const gid_t oldId = getGroupId("vtmadmin"), idOfUsers = getGroupId("vtmuser");
     const std::string log = DATA + "logs/rm.log";
@@ -255,8 +256,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     }
 
-    // Now setfacl works. The old id of vtmadmin loses its access. The new id of vtmadmin and the id of vtmuser have
-    // access.
+    // Now setfacl works. The old id of vtmadmin loses its access, so its members can do only what the user 1234 can do
+    // without any group. The new id of vtmadmin and the id of vtmuser have access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
         EXPECT_EQ(readPermissions(oldId, path), readPermissions(NO_GROUP, path)) << path;
@@ -341,10 +342,10 @@ TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
     signal(SIGCHLD, SIG_DFL);
 }
 
-TEST_F(GroupPermissions, DoesNothingIfThereIsNoManagementGroup)
+TEST_F(GroupPermissions, DetectsWhetherAManagementGroupExists)
 {
-    // This must also work in programs that ignore SIGCHLD. In these programs, the exit status of the command that
-    // searches for the groups is lost.
+    // Without a management group, the calls must fail and change nothing. This must also work in programs that ignore
+    // SIGCHLD. In these programs, the exit status of the command that searches for the groups is lost.
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
     for (const auto handler : {SIG_DFL, SIG_IGN}) {
         SCOPED_TRACE(handler == SIG_IGN ? "SIGCHLD is ignored" : "SIGCHLD is not ignored");
@@ -356,7 +357,7 @@ TEST_F(GroupPermissions, DoesNothingIfThereIsNoManagementGroup)
     EXPECT_FALSE(fs::exists(INSTALL + "misc")) << "this directory would be created for the groups";
 
     // Some directory services find groups by their names, but do not list them. The program getent of this host now
-    // does the same: without a name, it prints nothing.
+    // does the same: without a name, it prints nothing. The management group "vtmuser" must be found nevertheless.
     runShell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
     runShell("chmod +x /opt/simhost/bin/getent");
     EXPECT_TRUE(hasManagementGroup());

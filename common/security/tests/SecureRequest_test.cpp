@@ -376,7 +376,7 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
     // A command is called active if it changes something. Such a command needs a login, which is in the GS4 header. Of
     // all 65536 possible numbers of commands, 93 are active. After the check of the login, the agent processes 10 of
-    // them with the GS4 header (ACTIVE_IN_SECURED_FORM), and the others with a GS3 header.
+    // them with the GS4 header (ACTIVE_WITH_GS4_HEADER), and the others with a GS3 header.
     const auto countCommands = [](int kind) {
         int count = 0;
         for (int command = 0; command <= 0xFFFF; ++command)
@@ -385,7 +385,7 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
         return count;
     };
     EXPECT_EQ(countCommands(ACTIVE_ALL), 93);
-    EXPECT_EQ(countCommands(ACTIVE_IN_SECURED_FORM), 10);
+    EXPECT_EQ(countCommands(ACTIVE_WITH_GS4_HEADER), 10);
 
     // Requests without a login are accepted only if they do not change anything.
     ByteString reading = createPlainRequest(READ_COMMAND), writing = createPlainRequest(SET_DRIVER_PARAMETER);

@@ -138,12 +138,13 @@ TEST_F(Callbacks, RequestedPortThatWaitsForACycleDoesNotBlockOtherRequests)
 {
     startAndFindPorts();
 
-    // The cycle waits for the agent, and the update of the port waits for the cycle. Another request must return at
-    // once.
+    // The cycle waits for the agent, and the update of the port waits for the cycle. Another request must return while
+    // the cycle is running, and so must be refused. If the update blocked it until the end of the cycle, it would be
+    // accepted.
     agent.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     requestPort(wwpnOf(firstPort), DISC_UPDATE_TARGETS);
-    std::this_thread::sleep_for(1s);
+    std::this_thread::sleep_for(1s);  // until the update waits for the cycle
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), REFUSED) << "a requested cycle is already running";
 
     // The cycle and the update of the port can end in any order. The cycle finds a change, because it loses the remote
@@ -211,7 +212,7 @@ TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
     // requested cycle must not end before the local port has been read. An intermediate update or the end of the cycle
     // must report the new port.
     constexpr bool SUCCEEDS_AFTER_DELAY = true;
-    sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .takesEffect = SUCCEEDS_AFTER_DELAY});
+    sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .callTakesEffect = SUCCEEDS_AFTER_DELAY});
     writeHostList("10.54.0.2\n");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);

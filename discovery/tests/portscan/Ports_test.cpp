@@ -83,12 +83,9 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
 
 TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
 {
-    // The functions for the details of a port, such as HBADisc_GetTargetMappings(), read a copy of the list. Each
-    // iteration makes a new copy.
-    //
-    // These functions return the number of entries that did not fit into the buffer. `count` is the capacity before the
-    // call, and the number of copied entries after it.
-    constexpr int ALL_COPIED = 0, ONE_LEFT = 1;
+    // HBADisc_GetTargetMappings() returns the number of targets that did not fit into the buffer. `count` is the
+    // capacity before the call, and the number of copied targets after it.
+    constexpr int ALL_COPIED = 0, ONE_LEFT = 1, NOTHING_FOUND = 0;
     constexpr int ADDRESSES_COPIED = 0, UNKNOWN_PORT = 2;  // results of HBADisc_GetVirtualFunctionAddrs()
     constexpr uint32_t CAPACITY = 4;
 
@@ -98,7 +95,7 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     discovery_vf_addrs functions{.count = 0};
     discovery_iscsi_names names;
     memset(&names, 'x', sizeof names);
-    EXPECT_EQ(HBADisc_GetTargetMappings(firstWwpn, targets, &count), ALL_COPIED);
+    EXPECT_EQ(HBADisc_GetTargetMappings(firstWwpn, targets, &count), NOTHING_FOUND);
     EXPECT_EQ(count, 0u) << "discovery has not started";
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(firstWwpn, &functions), UNKNOWN_PORT);
     EXPECT_EQ(HBADisc_GetiSCSINames(firstWwpn, &names), 0) << "no names must be found";
@@ -114,7 +111,7 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs({}, &functions), UNKNOWN_PORT);
 
     // The second port loses a target, and discovery reads this port again. But HBADisc_GetTargetMappings() must still
-    // return the old data: until the next iteration, it uses the copy of the list that its first call has made.
+    // return the old data: its first call has copied the list, and only a new iteration replaces this copy.
     ASSERT_TRUE(sim::removeTarget(secondAdapterPort, firstTargetOf(secondAdapterPort).wwn));
     ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(secondWwpn, DISC_UPDATE_TARGETS), ACCEPTED);
     EXPECT_EQ(waitForReason(), PORT_UPDATE_WITH_CHANGE);
@@ -122,12 +119,13 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), ALL_COPIED);
     EXPECT_EQ(count, 2u) << "the copy must still contain the removed target";
 
-    // During an iteration, these functions find only the current port. The iteration begins with the first port, and
-    // continues with the second one. HBADisc_GetiSCSITargets() is another name of HBADisc_GetTargetMappings().
+    // HBADisc_GetFirstHba() begins an iteration. During the iteration, only the targets of the current port are found:
+    // first those of the first port, and then those of the second port. HBADisc_GetiSCSITargets() is another name of
+    // HBADisc_GetTargetMappings().
     hba_discovery_info info;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), PORTS);
     count = CAPACITY;
-    EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), NOTHING_FOUND);
     EXPECT_EQ(count, CAPACITY) << "the second port is not the current one, so the count must not change";
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     EXPECT_EQ(HBADisc_GetiSCSITargets(secondWwpn, targets, &count), ALL_COPIED);

@@ -52,12 +52,14 @@ static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>
     const uint32_t capacity = loadLe<uint32_t>(list);
     api.capacities.push_back(capacity);
     const RM_STATUS status = recordCallAndGetStatus(call);
+    // A list that is too small is filled as far as possible. After all other failures, the list does not change.
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
         return status;
     storeLe(list, uint32_t(entries.size()) + api.surplusCount);  // the surplus is 0, unless a test needs a wrong count
     std::copy_n(entries.begin(), std::min<size_t>(capacity, entries.size()),
                 reinterpret_cast<Entry*>(reinterpret_cast<char*>(list) + sizeof(List)));
-    if (status == RM_STATUS_OK && entries.size() > capacity && api.isTooSmallReported)
+    const bool isTooSmall = entries.size() > capacity;
+    if (status == RM_STATUS_OK && isTooSmall && api.isTooSmallReported)
         return RM_STATUS_ERROR_MORE_DATA;
     return status;
 }
@@ -176,6 +178,8 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Replaces the function of the management library, which also supports IPv6. These tests have no lookup table, so the
+// function only computes the address of an IPv4 host.
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
     constexpr size_t IP_OFFSET = 4, IPV4_LENGTH = 4;
@@ -209,6 +213,8 @@ RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t)
     strcpy(path, "/tmp/");
     return RM_STATUS_OK;
 }
+// The next four functions replace the global locks of the management library. No other process changes the host files
+// of these tests, so the functions lock nothing.
 RM_STATUS RM_OpenGlobalLock(const char*, int32_t* handle)
 {
     *handle = 0;

@@ -125,7 +125,7 @@ TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
     };
     runNextCycle();
     EXPECT_EQ(callsThatGaveUp, 0) << "silent hosts have delayed the host that replies";
-    EXPECT_EQ(owner.ports->GetCount(), 2u);
+    EXPECT_EQ(owner.ports->GetCount(), 2u);  // the two ports of the last host
 }
 
 TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
@@ -162,6 +162,8 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 {
     // Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration. So each failing call takes
     // 30 seconds here, by the fast clock of the simulated host.
+    //
+    // api.callStatuses contains the results of the successive calls. The last result is repeated.
     api.ports = {wwn(1), wwn(2), wwn(3), wwn(4)};
     api.duringCall = [] {
         const bool willFail = api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR;
@@ -302,7 +304,7 @@ TEST_F(Hosts, PortsOfRemovedHostsAreRemoved)
     runNextCycle();
     EXPECT_EQ(numbersOf(*owner.ports), std::vector{8});
     EXPECT_EQ(owner.ports->FindEntry(wwn(8))->GetProxyAddress(), HBA_NAME{});
-    EXPECT_TRUE(discoverer.ClearListChanged());
+    EXPECT_TRUE(discoverer.ClearListChanged());  // returns whether the list had changed
 
     runNextCycle();
     EXPECT_FALSE(discoverer.DiscoveryListChanged()) << "the second cycle must find no further change";

@@ -234,11 +234,12 @@ TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
     api.nodes.push_back(createStorage(2));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    // Two more targets appear, but they are no storage, so they do not count. fcTarget() does not set NODE_STATE_FCP,
-    // so the first one is no FCP target. createTarget() gets a name that begins with 0x10, like the names of adapter
-    // ports in these tests. So the second one is a port of one of our own adapters.
-    api.nodes.push_back(fcTarget(wwn(3, 0x50)));
-    api.nodes.push_back(createTarget(wwn(4)));
+    // Two more targets appear, but they are no storage, so they do not count. The first one does not support FCP. The
+    // second one is a port of an adapter. In these tests, the names of such ports begin with 0x10, and the names of
+    // storage with 0x50.
+    const RM_NodeInfoEntry targetWithoutFcp = fcTarget(wwn(3, 0x50)), adapterPort = createTarget(wwn(4, 0x10));
+    api.nodes.push_back(targetWithoutFcp);
+    api.nodes.push_back(adapterPort);
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
@@ -280,7 +281,7 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
 {
     // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
     // lite cycle must not report the storage again, because each report causes another full cycle.
-    constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // workers ignore the other targets of this driver
+    constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // workers ignore targets that this driver has not marked
     api.driverType = DRIVER_THAT_MARKS_READY_TARGETS;
     api.nodes = {createStorage(/* number */ 1, NOT_READY)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
@@ -375,8 +376,8 @@ TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 
 TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 {
-    // The port is new, because the fixture has just added it. Some targets appear late. So workers read the targets of
-    // a new port again in each of the next three lite cycles.
+    // Lite cycles only look for changes. But the port is new, because the fixture has just added it, and some targets
+    // appear late. So workers read the targets of this port again in each of the next three lite cycles.
     listedPort().AddTarget(createStorage(1));
     const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};  // in four successive lite cycles
     for (const uint32_t expectedPorts : expectedPortsToRead) {
@@ -384,10 +385,11 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
         EXPECT_EQ(runLiteCycle(), NO_CHANGE);
         EXPECT_EQ(ports.GetNumberOfDiscoPorts(), expectedPorts);
     }
-    EXPECT_EQ(listedPort().GetOldTargetCount(), 1u);
+    EXPECT_EQ(listedPort().GetOldTargetCount(), 1u);  // the number of targets before the last reading
     EXPECT_EQ(listedPort().GetDiscoveryMark(), cycleNumber) << "the last cycle has found the port";
 
-    // Another new port is read in the next lite cycle.
+    // Another new port is read in the next lite cycle. This cycle adds the port to the main list, and so modifies the
+    // list, but no full cycle is needed.
     addLocalPort(1, SECOND_PORT);
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(numbersOf(*ports.GetDiscoPortsList()), std::vector{2});
@@ -398,8 +400,8 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
     // The port has one target and two virtual ports. Each row reads the port in its own way: readInFullCycle and
-    // readAsNewPort read everything, readTargets and readVPorts only a part. One call fails in each row. The following
-    // lite cycles must read the missing data.
+    // readAsNewPort read everything, readTargets and readVPorts only a part. One call fails in each row. After that,
+    // lite cycles run, which normally only look for changes. They must read the missing data.
     api.nodes = {createStorage(1, READY)};
     api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
     api.vportTargets = {{.PortWWN = wwn(1, 0x50)}};
@@ -456,8 +458,8 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
 
-        // Without a failure, nothing has to be read again. The first reading and the lite cycles after it complete the
-        // port. The second reading shows that a complete port causes no further reading.
+        // No failure: the port is read until it is complete. Then it is read once more, and the next lite cycle must
+        // not read it again.
         row.read();
         runLiteCyclesUntilNothingIsRead();
         EXPECT_TRUE(isPortComplete()) << "targets or virtual ports are missing, although no call has failed";
@@ -515,7 +517,10 @@ TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
     // For iSCSI functions, a lite cycle itself reads the targets and names. A change marks the main list as modified,
-    // but needs no full cycle. The simulated function has the names "iqn.initiator" and "iqn.default".
+    // but needs no full cycle. So the result of the lite cycle is always NO_CHANGE.
+
+    // The simulated port becomes an iSCSI function with two targets. A full cycle adds it to the main list again, but
+    // without workers it does not read the targets.
     api.calls.clear();
     simulatedPort().info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};

@@ -71,8 +71,9 @@ TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 
 TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
 {
-    // GetAllNodeInfo is called up to five times while the port is busy, its link is not available, or its host does not
-    // reply. The old target stays in the entry only after BUSY and UNAVAILABLE, because these failures are temporary.
+    // GetAllNodeInfo reads the targets. After BUSY, UNAVAILABLE and NOT_RESPONDING, it is called up to five times, and
+    // after all other failures only once. The old target stays in the entry only after BUSY and UNAVAILABLE, because
+    // these failures are temporary.
     const struct {
         RM_STATUS status;
         int expectedCalls;
@@ -97,7 +98,7 @@ TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
 
     // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The loops let one of these two calls
     // fail at every attempt. The targets must be read nevertheless. The first time, GetAllNodeInfo itself succeeds only
-    // at the fifth attempt.
+    // at the fifth attempt. After that, it always succeeds.
     api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
@@ -143,15 +144,16 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 
 TEST_F(Targets, CountsThatNoListCanHoldAreNotTrusted)
 {
-    // The host has one target, but announces more targets than a list can contain. Such a wrong count is not used.
+    // The entry contains the only target of the host. Then the host announces 100,000 targets more than it has. A list
+    // can have at most 65,536 entries, so the targets cannot be read, and the entry must lose its target.
     api.nodes = createTargets(1);
     readTargets();
     api.surplusCount = 100'000;
     EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(listTargets(), std::vector<int>());
 
-    // The announced number of targets grows by 10 with each call, so no list is ever large enough. The only target that
-    // exists must be listed.
+    // The announced number of targets grows by 10 with each call, so no list ever has space for all of them. But such a
+    // list can be allocated, and contains the only target that exists. This target must be listed.
     api.duringCall = [] { api.surplusCount += 10; };
     api.surplusCount = 0;
     EXPECT_EQ(readTargets(), 1u);

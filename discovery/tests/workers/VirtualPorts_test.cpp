@@ -110,7 +110,7 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
     EXPECT_EQ(listVPorts()[0].targetCount, 0u);
 }
 
-TEST_F(VirtualPorts, VirtualFunctionsAreReadOnlyForNicFunctions)
+TEST_F(VirtualPorts, OnlyNicFunctionsHaveVirtualFunctions)
 {
     // The host reports the virtual functions 0 to 69. The entry `port` already contains function 0, which the host also
     // reports, and function 200, which the host does not report. Function 200 must stay, because the reading only adds

@@ -147,8 +147,8 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
     // the first call, then during the second call, and so on. The worker must make no further call, and must not store
     // the port that it is reading. In the last run of each row, the worker is not disabled.
     //
-    // The comments below list the calls that read one port. VPList is called twice, because the first list is too
-    // small. VPListTargets is called for each of the two virtual ports.
+    // The comment before each row lists the calls that read one port, and callsPerPort is their number. VPList is
+    // called twice, because the first list is too small. VPListTargets is called for each of the two virtual ports.
     const struct {
         const char* port;
         uint32_t functionType;
@@ -156,7 +156,7 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
         std::map<std::string, std::vector<RM_STATUS>> callStatuses;
         size_t callsPerPort;
     } rows[] = {
-        // GetDiscoveryAttributes, GetDriverType, GetBindingSupport, GetAllNodeInfo, 2 VPList, 2 VPListTargets
+        // 8 calls: GetDiscoveryAttributes, GetDriverType, GetBindingSupport, GetAllNodeInfo, 2 VPList, 2 VPListTargets
         {.port = "new Fibre Channel port",
          .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
@@ -167,27 +167,28 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
          .isKnown = true,
          .callStatuses = {},
          .callsPerPort = 8},
-        // GetDiscoveryAttributes, GetHBAAttributes, GetDriverType, GetBindingSupport, 5 GetAllNodeInfo, 2 VPList,
-        // 2 VPListTargets
+        // 13 calls: GetDiscoveryAttributes, GetHBAAttributes, GetDriverType, GetBindingSupport, 5 GetAllNodeInfo,
+        // 2 VPList, 2 VPListTargets
         {.port = "busy port of an older host, with repeated calls",
          .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
          .callStatuses = {{"GetDiscoveryAttributes", {NOT_SUPPORTED}}, {"GetAllNodeInfo", {BUSY}}},
          .callsPerPort = 13},
-        // GetDiscoveryAttributes, iSCSI_GetInitiatorProperties, 2 iSCSI_GetTargets
+        // 4 calls: GetDiscoveryAttributes, iSCSI_GetInitiatorProperties, 2 iSCSI_GetTargets
         {.port = "iSCSI function whose targets cannot be read",
          .functionType = FUNCTION_TYPE_ISCSI,
          .isKnown = false,
          .callStatuses = {{"iSCSI_GetTargets", {FAILED}}},
          .callsPerPort = 4},
-        // GetDiscoveryAttributes, GetVirtualFunctionList
+        // 2 calls: GetDiscoveryAttributes, GetVirtualFunctionList
         {.port = "NIC function",
          .functionType = FUNCTION_TYPE_NIC,
          .isKnown = false,
          .callStatuses = {},
          .callsPerPort = 2},
     };
-    port.SetOldTargetCount(7);  // differs from the number of targets, so a complete reading changes the port
+    constexpr uint32_t WRONG_TARGET_COUNT = 7;
+    port.SetOldTargetCount(WRONG_TARGET_COUNT);  // so that a complete reading always modifies the results
     for (const auto& row : rows) {
         api.attributes[FunctionType] = row.functionType;
         api.adapterAttributes = api.attributes;
@@ -216,7 +217,8 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
             EXPECT_EQ(api.calls.size(), std::min(lastCall, allCalls)) << "the last call was " << api.calls.back();
             EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-            // Only a port that was read completely is stored.
+            // Only a port that was read completely is stored. This modifies the results, because the port has another
+            // number of targets than WRONG_TARGET_COUNT.
             const bool isFirstPortComplete = lastCall > row.callsPerPort;
             EXPECT_EQ(results->IsModified(), isFirstPortComplete);
             if (row.isKnown && !isFirstPortComplete) {

@@ -23,7 +23,7 @@ protected:
             ports.push_back(createSelectedPort(wwpnOf(*adapter)));
         const Java job = startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), ports));
         collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
-        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
+        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .callTakesEffect = true});
         sim::resetCallCounts();
         callNative("JniBOEExecuteBatchJob", {job});
         constexpr int ANY_BOARD = -1;

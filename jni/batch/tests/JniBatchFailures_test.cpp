@@ -54,7 +54,7 @@ protected:
         sim::testWithEachCallFailing({.operation = [&] { return runJob(job.type, job.file); },
                                       .check = expectCorrectEvent,
                                       .expectedStatus = job.successEvent,
-                                      .sampleAbove = 3});
+                                      .maxSimilarCalls = 3});
         EXPECT_GT(failures, 0) << "at least one failed call must let the job fail";
     }
 };

@@ -12,21 +12,21 @@ using testing::MatchesRegex;
 TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
     // One job updates the firmware of a local and a remote port. The other job sets a parameter of the remote port
-    // twice. The first value, 999, is too large. Its zeros make the text longer than an event can contain. Events call
-    // the remote host "other". The firmware job reports the events BOE_CB_FWDL_..., and the parameter job the events
-    // BOE_CB_DPDL_...
+    // twice. The first value, 999, is too large.
+    constexpr char REMOTE_HOST[] = "other";  // events contain this name
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
-    const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
+    const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), REMOTE_HOST);
     // startBatch() executes a parameter job at once. A firmware job starts only after JniBOEExecuteBatchJob.
     const Java download =
         startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(localPort), remotePort}));
     const Java settings = startBatch(
         createBatch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({refusedParam, "nodev-tmo=17"}), {remotePort}));
 
-    // The firmware job copies its file to the remote host.
-    EXPECT_THAT(collectEventsUntil(download, BOE_CB_PREEXEC_DONE),
-                ElementsAre(formatEvent(BOE_CB_COPY_START, "other"), formatEvent(BOE_CB_COPY_SUCCESS, "other")));
+    // The firmware job copies its file to the remote host. Its later events are called BOE_CB_FWDL_...
+    EXPECT_THAT(
+        collectEventsUntil(download, BOE_CB_PREEXEC_DONE),
+        ElementsAre(formatEvent(BOE_CB_COPY_START, REMOTE_HOST), formatEvent(BOE_CB_COPY_SUCCESS, REMOTE_HOST)));
 
     // Pause the firmware job, and then start it. The start succeeds, but the job does nothing until it is resumed. A
     // job cannot be started twice.
@@ -34,26 +34,28 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
 
-    // While the firmware job is paused, the parameter job reports its start. The firmware job has no event yet.
+    // While the firmware job is paused, the parameter job reports its start. Its events are called BOE_CB_DPDL_... The
+    // firmware job has no event yet.
     constexpr bool IS_GLOBAL = false;  // a running job does not report this flag of the port
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(waitForNextEvent(settings).lastArguments("setBatchEvent"),
-              (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
+              (JavaList{settings, BOE_CB_DPDL_START, REMOTE_HOST, REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
     EXPECT_EQ(callNative("JniGetNextBatchEvent", {download, createObject("BatchEvent")}), RM_STATUS_ERROR);
 
     // Continue the firmware job. The parameter job reports the refused parameter, and then its own failure. An event
-    // contains only the first 32 characters of a parameter.
+    // contains only the first 32 characters of a parameter, and this parameter is longer because of its zeros.
     EXPECT_EQ(callNative("JniBOEResumeBatchJob", {download}), BOE_RSLT_SUCCESS);
     const std::string shortenedParam = refusedParam.substr(0, 32);
     const std::string anyStatus = " .* ", generalError = " 1 ";
-    EXPECT_THAT(collectEventsUntil(settings, BOE_CB_JOB_DONE),
-                ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, "other") + anyStatus + shortenedParam),
-                            formatEvent(BOE_CB_DPDL_FAILED, "other") + generalError + NO_PARAM));
+    EXPECT_THAT(
+        collectEventsUntil(settings, BOE_CB_JOB_DONE),
+        ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, REMOTE_HOST) + anyStatus + shortenedParam),
+                    formatEvent(BOE_CB_DPDL_FAILED, REMOTE_HOST) + generalError + NO_PARAM));
 
     // The firmware job updates remote hosts first, and this host last.
     EXPECT_THAT(
         collectEventsUntil(download, BOE_CB_JOB_DONE),
-        ElementsAre(formatEvent(BOE_CB_FWDL_START, "other"), formatEvent(BOE_CB_FWDL_SUCCESS, "other"),
+        ElementsAre(formatEvent(BOE_CB_FWDL_START, REMOTE_HOST), formatEvent(BOE_CB_FWDL_SUCCESS, REMOTE_HOST),
                     formatEvent(BOE_CB_FWDL_START, BOE_LOCAL_HOST), formatEvent(BOE_CB_FWDL_SUCCESS, BOE_LOCAL_HOST)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);

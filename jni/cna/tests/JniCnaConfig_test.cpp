@@ -186,7 +186,7 @@ TEST_F(CnaConfig, SendsOneRequestForEachKindOfChangedValue)
 
     // Change the other values of the first channel. Its LPVID and its bandwidth are still the ones that were set above.
     // Each row restores the old values of the port, and writes all changes again. The caller can forbid the native to
-    // change the protocol and the link state.
+    // change the protocol and the link state. locksProtocolAndLink has priority over canChangeProtocol.
     list[0].set("functionType", CHANNEL_ISCSI).set("logicalLinkStatus", 0).set("innerVlanID", 5);
     const struct {
         bool canChangeProtocol, locksProtocolAndLink;
@@ -210,7 +210,7 @@ TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
     // The native refuses a list in which a channel of the port is missing. One of the other channels has a new value,
     // so the native would have to write this value if it accepted the list.
     const Java info = readChannels();
-    JavaList list = info["channelList"].elements();
+    JavaList list = info["channelList"].elements();  // a copy of the list, which keeps the erased channel
     list[0].set("lpvid", 77);
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_ERROR_INVALID_ARG);
@@ -223,7 +223,8 @@ TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
     EXPECT_EQ(writeChannels(info.set("channelList", list)), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(takeChangedValues(), IsEmpty());
 
-    // Without the last channel, the list is valid.
+    // Without the last channel, the list has as many channels as a port can have. The native accepts functions that the
+    // port does not have.
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
 }
@@ -372,7 +373,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
     // Each native must send its request only after it has read all settings from Java. So if a call into Java throws an
     // exception, nothing is written.
     const Java channelInfo = readChannels(), configInfo = readConfig();
-    channelInfo["channelList"][0].set("lpvid", 77);
+    channelInfo["channelList"][0].set("lpvid", 77);  // the native writes channels only if a value has changed
     const Change changes[] = {{"channels", [&] { return writeChannels(channelInfo); }},
                               {"configuration", [&] { return writeConfig(configInfo); }},
                               {"channel mode", [&] { return enableChannels(CHANNEL_MODE_NPAR); }},

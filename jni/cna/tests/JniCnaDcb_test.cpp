@@ -215,15 +215,15 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
     constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
-    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. Only the error flag is set. All other
-    // bytes of the settings are 0.
+    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. The error flag, which belongs to all
+    // TLVs together, is set. All other bytes of the settings are 0.
     std::vector<uint8_t> reply = createReply(0);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 2 * ENTRY_SIZE + PROTOCOL], 102);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 14 * ENTRY_SIZE + PROTOCOL], 114);
     storeBe<uint32_t>(&reply[ERROR_FLAG], 1);
     setAcceptReply(opcodes::DCB_SETTINGS, reply);
 
-    // Java must receive the TLVs 2 and 14 at the same indexes. All other elements are null.
+    // Java must receive the TLVs 2 and 14 at the same indexes, each with the error flag. All other elements are null.
     const Java tlvs = readSettings()["tlvConfig"];
     for (int index = 0; index < 15; ++index)
         EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << "TLV " << index;
@@ -332,17 +332,17 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     }
 
     // Now the port has all changes. The settings that the test has not changed still have their first values, which are
-    // defined in simulation/scenarios/converged_kinds.tree.
-    // FieldsAre() compares all fields of a record. The last field is reserved.
+    // defined in simulation/scenarios/converged_kinds.tree. FieldsAre() compares all fields of a record.
     const RM_CEE_PARAMS stored = readStoredParams();
     const auto reserved = testing::_;
-    // The fields of DCBX are: enabled, present version, highest version, mode.
+    // The fields of DCBX are: enabled, present version, highest version, mode (which the test has changed to 0).
     EXPECT_THAT(stored.dcbx, testing::FieldsAre(1, 2, 3, 0, reserved));
     // The fields of LLDP are: transmit, receive, port description, system description, system name, system
-    // capabilities.
+    // capabilities. The test has changed receive, port description and system name.
     EXPECT_THAT(stored.lldp, testing::FieldsAre(1, 1, 0, 1, 1, 0, reserved));
     EXPECT_EQ(stored.pfcAdministered.PriorityBitMap, 1u << 1 | 1u << 7);
-    // The fields of a feature are: number of the feature, enabled, willing, advertise, error, sync.
+    // The fields of a feature are: number of the feature, enabled, willing, advertise, error, sync. The test has
+    // changed willing and advertise.
     EXPECT_THAT(stored.pfcAdministered.feature, testing::FieldsAre(0, 1, 1, 0, 0, 0));
     EXPECT_EQ(readStoredTlvs(), (std::vector<Tlv>{{UDP_PORT, ROCE, 1u << 6}}));
     EXPECT_THAT(stored.pgAdministered.Bandwidth, ElementsAre(35, 0, 0, 0, 0, 0, 0, 65));
@@ -373,26 +373,28 @@ TEST_F(Dcb, SwitchingCongestionNotificationKeepsPriorities)
 TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 {
     // The user can only edit the first two TLVs. But a request replaces all TLVs of the port, so it must also contain
-    // the other TLVs. The last number of each TLV is its bitmap of priorities.
-    constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, PORT_4791 = 4791, NO_PROTOCOL = 0;
+    // the other TLVs. The numbers of a TLV are: the kind of the protocol number, the protocol number, and the bitmap of
+    // priorities.
+    constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, ROCE = 4791, NO_PROTOCOL = 0;
     const Tlv first = {ETHERTYPE, 0x8906, 1}, second = {ETHERTYPE, 0x8914, 2}, third = {ETHERTYPE, 0x8915, 4},
-              fourth = {UDP_PORT, PORT_4791, 8}, fifth = {UDP_PORT, 3260, 16};
+              fourth = {UDP_PORT, ROCE, 8}, fifth = {UDP_PORT, 3260, 16};
     const struct {
         const char* title;
         int editedIndex;
         uint32_t selector, protocol;  // the new protocol of the edited TLV, which keeps its priorities
         std::vector<Tlv> expected;
     } rows[] = {
+        // The second and the fourth TLV have the same protocol number, but of a different kind. So both remain.
         {.title = "replace the second TLV",
          .editedIndex = 1,
          .selector = ETHERTYPE,
-         .protocol = PORT_4791,
-         .expected = {first, {ETHERTYPE, PORT_4791, 2}, third, fourth, fifth}},
+         .protocol = ROCE,
+         .expected = {first, {ETHERTYPE, ROCE, 2}, third, fourth, fifth}},
         {.title = "replace the second TLV by one with the protocol of the fourth TLV, which is then removed",
          .editedIndex = 1,
          .selector = UDP_PORT,
-         .protocol = PORT_4791,
-         .expected = {first, {UDP_PORT, PORT_4791, 2}, third, fifth}},
+         .protocol = ROCE,
+         .expected = {first, {UDP_PORT, ROCE, 2}, third, fifth}},
         {.title = "remove the second TLV",
          .editedIndex = 1,
          .selector = ETHERTYPE,
@@ -424,10 +426,9 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
     // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
     // fail.
 
-    // Before the native writes the TLVs or the congestion notification, it reads their present settings from the port.
-    // For the congestion notification, it also reads two capabilities, which say whether the port supports it. This
-    // table contains the opcodes of these requests. If such a request fails, the native does not write the part. The
-    // table WRITES contains the requests that write, each with its part.
+    // Most requests write a part (see WRITES). But before the native writes the TLVs or the congestion notification, it
+    // reads their present settings, and whether the port supports congestion notification. If such a read fails, the
+    // native does not write the part.
     constexpr char READ_TLVS[] = "413", READ_CONGESTION[] = "434";
     const std::map<std::string, Part> reads = {
         {READ_TLVS, TLVS}, {opcodes::FEATURE, CONGESTION}, {READ_CONGESTION, CONGESTION}};
@@ -463,8 +464,8 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
     EXPECT_EQ(refusals, 10u) << "6 requests write a part, 2 read present settings, and 2 read a capability";
 
     // The native itself returns a failure in a single case: it cannot read whether the port supports congestion
-    // notification, and the user has not modified the priority groups. In the runs above, the priority groups were
-    // modified. DcbWriter::writeModifiedParts() explains this rule.
+    // notification, and the user has not modified the priority groups. The reason for this rule is not known. In the
+    // runs above, the priority groups were modified.
     info["priorityGroupConfig"].set("modified", false);
     agent.refuse(opcodes::FEATURE, RM_STATUS_ERROR);
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);

@@ -55,6 +55,26 @@ protected:
         }
         return text;
     }
+    // Returns the arguments that SetAdapterConfig() must receive for the active or the configured functions.
+    struct ExpectedConfig {
+        int profile;
+        bool hasSriov;  // all ports have SR-IOV
+        int ports, functionsOfFirstPort;
+        int maxFunctions;  // the present and the largest number of functions, which are equal
+        bool onlySomePortsHaveSriov = false;
+    };
+    static JavaList createConfigArguments(const ExpectedConfig& config)
+    {
+        constexpr bool UNUSED_FLAG = false;
+        return {config.profile,
+                config.hasSriov,
+                UNUSED_FLAG,
+                config.ports,
+                config.functionsOfFirstPort,
+                config.maxFunctions,
+                config.maxFunctions,
+                config.onlySomePortsHaveSriov};
+    }
     // Returns the numbers of the capabilities that the adapter has, from 1 to 6.
     static std::string formatCapabilities(const Java& info)
     {
@@ -161,18 +181,22 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
         EXPECT_EQ(formatCapabilities(info), expected.capabilities);
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
-        // The functions now, and after the next restart. The second argument of SetAdapterConfig() says whether the
-        // adapter has SR-IOV. The active configuration of each demo adapter has this flag, even if none of its
-        // functions uses SR-IOV. The present and the largest number of functions are equal.
-        constexpr bool ACTIVE_HAS_SRIOV = true, UNUSED_FLAG = false, ONLY_SOME_HAVE_SRIOV = false;
+        // Check the functions now, and after the next restart. The active configuration of each demo adapter has the
+        // flag for SR-IOV, even if none of its functions uses SR-IOV.
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
-                  (JavaList{expected.profile, ACTIVE_HAS_SRIOV, UNUSED_FLAG, ports, functionsOfPort,
-                            expected.maxFunctions, expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
+                  createConfigArguments({.profile = expected.profile,
+                                         .hasSriov = true,
+                                         .ports = ports,
+                                         .functionsOfFirstPort = functionsOfPort,
+                                         .maxFunctions = expected.maxFunctions}));
         EXPECT_EQ(configured.lastArguments("SetAdapterConfig"),
-                  (JavaList{expected.profile, expected.hasSriov, UNUSED_FLAG, ports, functionsOfPort,
-                            expected.maxFunctions, expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
+                  createConfigArguments({.profile = expected.profile,
+                                         .hasSriov = expected.hasSriov,
+                                         .ports = ports,
+                                         .functionsOfFirstPort = functionsOfPort,
+                                         .maxFunctions = expected.maxFunctions}));
         EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, expected.mode));
         EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, expected.mode));
 
@@ -279,16 +303,18 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
     // After the restart of adapter 7, the new configuration is active: the first port has lost its last function, and
     // its second function has changed from iSCSI to FCoE. The second port cannot be removed, so the adapter still has
-    // two ports. Only one of these ports has SR-IOV now.
+    // two ports. Only the second port has SR-IOV now, because the flag of a port's first function counts.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
     EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "NIC FCoE NIC | NIC FCoE NIC NIC");
-    constexpr bool ALL_HAVE_SRIOV = false, ONLY_SOME_HAVE_SRIOV = true, UNUSED_FLAG = false;
-    constexpr int PROFILE = 23, PORTS = 2, FUNCTIONS_OF_FIRST_PORT = 3, MAX_FUNCTIONS = 8;
     EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"),
-              (JavaList{PROFILE, ALL_HAVE_SRIOV, UNUSED_FLAG, PORTS, FUNCTIONS_OF_FIRST_PORT, MAX_FUNCTIONS,
-                        MAX_FUNCTIONS, ONLY_SOME_HAVE_SRIOV}));
+              createConfigArguments({.profile = 23,
+                                     .hasSriov = false,
+                                     .ports = 2,
+                                     .functionsOfFirstPort = 3,
+                                     .maxFunctions = 8,
+                                     .onlySomePortsHaveSriov = true}));
 }
 
 TEST_F(Demo, DividesFunctionsAmongPorts)

@@ -156,19 +156,16 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     agent.refuse(opcodes::SET_FIP_SETTINGS, REFUSAL_OF_PARAMETERS);
     EXPECT_EQ(writeSettings(createChangedSettings()), REFUSAL_OF_PARAMETERS);
 
-    // The remote host refuses to send the connect list. Java still receives the parameters. All values of the connect
-    // list are 0 then.
+    // Read the settings twice. First the remote host refuses only to send the connect list, and then also to send the
+    // parameters. Java must receive the parameters from the first call, and nothing from the second call.
     constexpr RM_STATUS REFUSAL_OF_LIST = 6, REFUSAL_TO_READ_PARAMETERS = 3;
     constexpr HBA_NAME NO_NAME = {};
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
-
-    // The remote host also refuses to send the parameters. Java receives nothing this time, so there is still only the
-    // call of the setter from the step before.
     agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
-    // The parameters are those that createChangedSettings() has set.
+    // createChangedSettings() has set these parameters. All values of the connect list are 0.
     const JavaList parametersOnly = {
         1,        // version of the parameters
         0,        // version of the connect list

@@ -443,7 +443,8 @@ TEST_F(Dhchap, RefusesInvalidSecrets)
         }
     }
 
-    // These secrets are only invalid for the native that sets secrets.
+    // These secrets are only invalid for the native that sets secrets. The second secret has too few characters in the
+    // Java array, and so the native cannot read it.
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, std::vector<uint8_t>(12))), BAD_SECRET)
         << "a text ends at its first zero";
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", BINARY_SECRET, 12, CORRECT_SECRET)), BRIDGE_NO_OBJECT)
@@ -451,6 +452,7 @@ TEST_F(Dhchap, RefusesInvalidSecrets)
     EXPECT_EQ(setSecret(createEntryWithSecret("Remote", NO_SECRET, 12, CORRECT_SECRET)), BAD_SECRET)
         << "the entry must have a new secret for one side";
 
+    // readStoredSecrets() returns the secrets of both sides, with a slash between them.
     EXPECT_EQ(readStoredSecrets(), "/") << "no secret must have been stored";
 }
 
@@ -481,17 +483,17 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_OFF});
 
+    // Check what Java has received in each of the three steps.
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
     EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
     // Java receives the same details of the state as a caller of the management API. Only the local entity had to
-    // authenticate. The number of seconds since the authentication can have any value. The pair authenticates again
-    // after 1001 minutes, as createEntry(1) has set.
+    // authenticate. The pair authenticates again after 1001 minutes, as createEntry(1) has set.
     constexpr int NO_FAILURE = 0, LOCAL_SIDE = 1, REMOTE_SIDE = 0, SECONDS_UNTIL_NEXT = 1001 * 60;
-    const Java secondsSinceAuthentication = accepted["stateWord1"];
+    const Java anySeconds = accepted["stateWord1"];  // the time since the authentication, which can have any value
     EXPECT_EQ(accepted.lastArguments("setAuthenticateEntryState"),
               (JavaList{DHCHAP_AUTHENTICATED, NO_FAILURE, state.details[0], state.details[1], state.details[2],
-                        LOCAL_SIDE, REMOTE_SIDE, secondsSinceAuthentication, SECONDS_UNTIL_NEXT}));
+                        LOCAL_SIDE, REMOTE_SIDE, anySeconds, SECONDS_UNTIL_NEXT}));
 
     // Both secrets begin with the same text, which must not appear in the traces.
     EXPECT_THAT(traces, HasSubstr("JniGetAuthState()"));
@@ -658,12 +660,13 @@ TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
 
     // Read an entry. Java receives an entry without any settings. It only contains the remote entity and the status.
-    constexpr bool IGNORES_LOCAL_ENTITY = true;
+    // The hash function is also unknown, and Java receives `true` for each hash function except SHA-1.
+    constexpr bool IGNORES_LOCAL_ENTITY = true, IS_NOT_SHA1 = true;
     EXPECT_EQ(
         callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), IGNORES_LOCAL_ENTITY, entries}),
         NOT_OFFERED);
     EXPECT_EQ(entries[0].lastArguments("setAuthenticateEntry"),
-              (JavaList{HBA_NAME{}, createEntityName(1), 0, 0, false, 0, true, "", 0, NOT_OFFERED}));
+              (JavaList{HBA_NAME{}, createEntityName(1), 0, 0, false, 0, IS_NOT_SHA1, "", 0, NOT_OFFERED}));
 
     // Read the secrets again. Now the list has an entry that can receive them.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), NOT_OFFERED);
@@ -706,7 +709,9 @@ TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
 
 // ---- The login of users to the front end. It does not use DH-CHAP, but its native is in the same folder.
 
-TEST_F(Dhchap, LoginReportsGroupOfUser)
+using Login = LoadedJavaTest;
+
+TEST_F(Login, ReportsGroupOfUser)
 {
     // Returns the status of the login, and the management group that Java receives.
     constexpr int NO_GROUP = -1;  // Java has received no group

@@ -102,9 +102,9 @@ TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
     agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    // The list of files is longer than the first buffer of the native. The order "after" lets the remote host reply
-    // normally to two requests, and refuse all requests after that. So the native fails when it repeats its call with a
-    // larger buffer.
+    // The remote host has ten files, which do not fit into the first buffer of the native. So the native makes two
+    // calls, and each call first requests the number of files. The order "after" lets the remote host reply normally to
+    // these two requests. Then the host refuses to send the names.
     const Java list = createObject("ArrayList");
     agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
@@ -260,15 +260,18 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
                                                                          0, 0, 0,               // NVRAM
                                                                          0, 0, 0}));            // TFTP
 
-    // Call the three natives that change the settings of the event log, and a native that creates a dump. Usually a 1
-    // selects a destination. The test passes a different number for each destination, and finds these numbers in the
-    // request again. So it notices if the native confuses two destinations.
-    constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2, UART = 1, RAM = 2, NVRAM = 3, TFTP = 4;
+    // Call the three natives that change the settings of the event log, and a native that creates a dump. One of them
+    // has an argument for each destination. Usually a 1 selects the destination. But the test passes a different number
+    // for each destination, to notice if the native confuses two of them.
+    constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
+    constexpr int FOR_UART = 1, FOR_RAM = 2, FOR_NVRAM = 3, FOR_TFTP = 4;
     for (const char* opcode :
          {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP})
         setReply(opcode, formatWords({RM_STATUS_OK}));
     EXPECT_EQ(callNative("JniSetBCEventLogModuleInfo", {host, NIC, all[0]}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, NIC, TRACE_LEVEL, UART, RAM, NVRAM, TFTP}), RM_STATUS_OK);
+    EXPECT_EQ(
+        callNative("JniSetBCEventLogTraceLevel", {host, NIC, TRACE_LEVEL, FOR_UART, FOR_RAM, FOR_NVRAM, FOR_TFTP}),
+        RM_STATUS_OK);
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, NIC}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, SNAPSHOT_MODE}), RM_STATUS_OK);
 
@@ -279,10 +282,11 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
     const std::string module = formatDestination("UART", 0x11) + formatDestination("RAM", 0x21) +
                                formatDestination("NVRAM", 0x31) + formatDestination("TFTP", 0x41) +
                                formatField(longName.substr(1), NAME_SIZE);
-    EXPECT_THAT(getRequestPayloads({opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING,
-                                    opcodes::GENERATE_DUMP}),
-                ElementsAre(formatWords({UNUSED}) + names + module,                              // settings of a module
-                            formatWords({UNUSED, TRACE_LEVEL, UART, RAM, NVRAM, TFTP}) + names,  // trace level
-                            formatWords({UNUSED}) + names,                                       // default settings
-                            formatWords({DUMP_OF_PROCESSOR | SNAPSHOT_MODE}) + names));
+    EXPECT_THAT(
+        getRequestPayloads(
+            {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP}),
+        ElementsAre(formatWords({UNUSED}) + names + module,  // settings of a module
+                    formatWords({UNUSED, TRACE_LEVEL, FOR_UART, FOR_RAM, FOR_NVRAM, FOR_TFTP}) + names,  // trace level
+                    formatWords({UNUSED}) + names,  // default settings
+                    formatWords({DUMP_OF_PROCESSOR | SNAPSHOT_MODE}) + names));
 }

@@ -194,7 +194,7 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
     loadLibraryAgain();
     expectPortIsFree(host, firstPort);
 
-    // The host replies again. The next unload must end the second test.
+    // The host replies again. The library still has the second test in its list, so the next unload must end this test.
     unloadLibrary();
     loadLibraryAgain();
     expectPortIsFree(host, secondPort);

@@ -412,7 +412,8 @@ TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
 
 TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 {
-    // A link test of a local port passes. It measures the length of the link, which is 20.
+    // A link test of a local port passes. It measures the length of the link, which is 20. Some fields of the Java
+    // object have the name of their offset in the results.
     constexpr int PASSED = 0, FAILED = 1;
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G6)), remotePort = getRemoteWwpn(DIREZOV_G6);
     const Java test = createObject("DPortTest");
@@ -457,8 +458,8 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
                   (JavaList{RM_STATUS_OK, row.expectedResult, FRAME_SIZE, BUFFERS, ROUND_TRIP_LATENCY, LINK_LENGTH}));
     }
 
-    // Java always receives a list of 32 phases, and the unused phases contain zeros. In Java, "byte1" is the number of
-    // the phase, and "byte0" its result. A phase without errors has a latency ("onlyValue"). A phase with errors has
+    // Java always receives a list of 32 phases, and the unused phases contain zeros. Each phase begins with its result
+    // ("byte0") and its number ("byte1"). A phase without errors has a latency ("onlyValue"). A phase with errors has
     // the numbers of errors at the local port ("firstValue") and at the remote port ("secondValue").
     constexpr int NO_VALUE = -1;
     const auto getPhase = [&](int index) {

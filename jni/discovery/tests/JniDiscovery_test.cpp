@@ -125,17 +125,19 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     const std::map<HBA_NAME, Java> events = waitForNewPorts(queue, PORT_COUNT);
 
     // SetPortInfo() has different parameters for each type of port. Its first arguments are always the address of the
-    // host and the names of the port. The two texts that begin with "KZ" are the model and the serial number of the
-    // adapter. The constants say what the other arguments mean. The files converged.scn and converged.tree contain
-    // these values.
+    // host and the names of the port. The constants say what the other arguments mean. The files converged.scn and
+    // converged.tree contain these values.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;
         return port;
     };
-    const Java host = getPortInfo(FC_PORT)[0];
+    const Java hostAddress = getPortInfo(FC_PORT)[0];
     const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
     constexpr char HOST_NAME[] = "jni-scan-2", MAKER[] = "Dovove";
+    constexpr char FC_MODEL[] = "KZ16002", CNA_MODEL[] = "KZ10102", SRIOV_MODEL[] = "KZ14102";
+    constexpr char FC_SERIAL_NUMBER[] = "KZ50217002", CNA_SERIAL_NUMBER[] = "KZ50217001",
+                   SRIOV_SERIAL_NUMBER[] = "KZ50217003";
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr int BINDINGS = 0x1002;  // targets can be bound by their WWPN, and automatically
     constexpr bool HAS_AGENT = true, IS_TARGET = false;
@@ -143,38 +145,38 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     constexpr int FC_PCI_BUS = 0;
     constexpr char PORT_NUMBER[] = "0";
     EXPECT_EQ(getPortInfo(FC_PORT),
-              (JavaList{host, FC_PORT, getNodeName(FC_PORT), fabric, DIREZOV_G5, HOST_NAME, MAKER, "KZ16002",
-                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, "KZ50217002",
+              (JavaList{hostAddress, FC_PORT, getNodeName(FC_PORT), fabric, DIREZOV_G5, HOST_NAME, MAKER, FC_MODEL,
+                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, FC_SERIAL_NUMBER,
                         PORT_NUMBER, IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
 
     // Functions of converged adapters have the state of their own link, and the state of the physical port.
     EXPECT_EQ(getPortInfo(FCOE_FUNCTION),
-              (JavaList{host, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
-                        "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
-                        FUNCTION_CNA | FUNCTION_FCOE, "KZ50217001", IS_TARGET,
+              (JavaList{hostAddress, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
+                        CNA_MODEL, ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
+                        FUNCTION_CNA | FUNCTION_FCOE, CNA_SERIAL_NUMBER, IS_TARGET,
                         /* port */ 0, /* PCI function */ 2, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     constexpr int ISCSI_ADAPTER = 0x0712, SRIOV_ADAPTER = 0x0720;  // PCI device ids
     EXPECT_EQ(getPortInfo(ISCSI_FUNCTION),
-              (JavaList{host, ISCSI_FUNCTION, ISCSI_FUNCTION, "iqn.2001-04.com.example:host-five",
+              (JavaList{hostAddress, ISCSI_FUNCTION, ISCSI_FUNCTION, "iqn.2001-04.com.example:host-five",
                         "iqn.2001-04.com.example:02-d0-f0-51-00-13", "Host five", ISCSI_ADAPTER, HOST_NAME, MAKER,
-                        "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
-                        "KZ50217001", /* port */ 1, /* PCI function */ 3, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
+                        CNA_MODEL, ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
+                        CNA_SERIAL_NUMBER, /* port */ 1, /* PCI function */ 3, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     const HBA_NAME assignedAddress = {{6, 0xAA, 0, 0, 0, 0x21}};  // set by the administrator
     EXPECT_EQ(getPortInfo(SRIOV_NIC),
-              (JavaList{host, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, "KZ14102", ALWAYS_1,
+              (JavaList{hostAddress, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, SRIOV_MODEL, ALWAYS_1,
                         HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP,
-                        FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, "KZ50217003",
+                        FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, SRIOV_SERIAL_NUMBER,
                         /* port */ 2, /* PCI function */ 1, /* PCI bus */ 0x42, NO_SUB_ADAPTER}));
     // clang-format on
 
     // Java also receives the targets of the iSCSI function, and the virtual functions of the NIC.
     constexpr bool HAS_SESSIONS = true, IS_CONNECTED = true;
-    EXPECT_EQ(
-        events.at(ISCSI_FUNCTION)["targetList"][0].lastArguments("SetIscsiTargetInfo"),
-        (JavaList{host, "iqn.2001-04.com.example:database", "Database", HAS_SESSIONS, IS_CONNECTED, ISCSI_FUNCTION}));
+    EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].lastArguments("SetIscsiTargetInfo"),
+              (JavaList{hostAddress, "iqn.2001-04.com.example:database", "Database", HAS_SESSIONS, IS_CONNECTED,
+                        ISCSI_FUNCTION}));
     const HBA_NAME virtualFunction = {{6, 0xBB, 0, 0, 0, 1}};
     EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].lastArguments("setVFInfo"),
-              (JavaList{host, SRIOV_NIC, virtualFunction}));
+              (JavaList{hostAddress, SRIOV_NIC, virtualFunction}));
 
     // Java receives the IP address of the agent: fd91::2.
     constexpr int TCP_PORT = 23333, IS_V6 = 1;
@@ -183,12 +185,13 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
 
     // Natives can reach the host with the address in the event.
     const Java ports = createObject("ArrayList");
-    EXPECT_EQ(callNative("JniGetAllNodeAddr", {host.name(), ports}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniGetAllNodeAddr", {hostAddress.name(), ports}), RM_STATUS_OK);
     EXPECT_EQ(ports.size(), 2) << "the host has one port for Fibre Channel and one for FCoE";
     const Java attributes = createObject("HbaAttributes");
     constexpr bool IS_NEW_THREAD = false;
-    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, IS_NEW_THREAD}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniGetAdapterAttributes", {hostAddress.name(), FC_PORT, attributes, IS_NEW_THREAD}),
+              RM_STATUS_OK);
     constexpr int SERIAL_NUMBER = 3;
-    EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[SERIAL_NUMBER], "KZ50217002")
+    EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[SERIAL_NUMBER], FC_SERIAL_NUMBER)
         << "the serial number must be the same as in the event";
 }

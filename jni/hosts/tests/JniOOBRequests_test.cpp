@@ -204,7 +204,8 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
                                       expectFailureWithoutRequest);
 
         // In the last call of the native, no method has thrown an exception. So the native must have sent a request.
-        // takeRequests() reads until a request for a discovery cycle. JniAddOOBHost() does not send such a request.
+        // takeRequests() needs a request for a discovery cycle as an end mark. All natives except JniAddOOBHost() send
+        // such a request. For JniAddOOBHost(), requestCycleAndTakeRequests() sends it.
         const bool requestsCycle = row.native != "JniAddOOBHost";
         EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }

@@ -36,7 +36,8 @@ BENCHMARK(addHostsOneByOne)->Iterations(1)->Unit(benchmark::kSecond);
 void scanRange(benchmark::State& state)
 {
     // Use other addresses than the first benchmark, because the daemon remembers which addresses it could not reach.
-    constexpr int START = 0x0A5E0000 + FIRST_HOST + HOST_COUNT;
+    constexpr int NETWORK = 0x0A5E0000;  // 10.94.0.0
+    constexpr int START = NETWORK + FIRST_HOST + HOST_COUNT;
     loadLibrary();
     constexpr bool ADD_CIM_HOSTS = false;
     const sim::JavaList ranges = {

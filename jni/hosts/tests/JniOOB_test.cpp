@@ -29,7 +29,8 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
 {
     const sim::TestAgent agent("jni-hosts=10.93.0.2", "", "small_host2.scn");
 
-    // The ports of a host can be read although the host has not been added.
+    // The ports of a host can be read although the host has not been added. An agent cannot use the TCP ports below
+    // 1024.
     constexpr int INVALID_TCP_PORT = 80, DEFAULT_TCP_PORT = 0;
     const Java host = createObject("HostInfo"), ports = createObject("ArrayList");
     EXPECT_EQ(callNative("JniRemoteOOBHostAddr", {REMOTE_HOST, INVALID_TCP_PORT, host}), RM_STATUS_ERROR_INVALID_ARG);

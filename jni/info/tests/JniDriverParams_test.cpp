@@ -18,9 +18,8 @@
 
 class DriverParams : public LoadedJavaTest {
 protected:
-    // The last argument of many natives says whether this is their first call on the current thread. It does not change
-    // their results, so the tests use either value.
-    static constexpr bool FIRST_CALL_ON_THREAD = true, LATER_CALL_ON_THREAD = false;
+    // The last argument of many natives says whether Java calls them on a new thread. It does not change their results.
+    static constexpr bool NEW_THREAD = true, ANY_THREAD = false;
 
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
@@ -31,7 +30,7 @@ protected:
     {
         const char* const native = isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams";
         const Java params = createObject("ArrayList");
-        EXPECT_EQ(callNative(native, {host, port, params, FIRST_CALL_ON_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {host, port, params, NEW_THREAD}), RM_STATUS_OK);
         for (const Java& param : params.elements())
             if (param["driverParamName"] == name)
                 return param;
@@ -74,7 +73,7 @@ TEST_F(DriverParams, ReadsParametersAndHowToShowThem)
 
     // Parameters of a CIM host cannot be read.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(callNative("JniGetDriverParams", {CIM_HOST, localPort, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
+    EXPECT_EQ(callNative("JniGetDriverParams", {CIM_HOST, localPort, createObject("ArrayList"), ANY_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
@@ -103,8 +102,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records));
 
     const Java params = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, LATER_CALL_ON_THREAD}),
-              RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, ANY_THREAD}), RM_STATUS_OK);
     ASSERT_EQ(params.size(), PARAMS);
     EXPECT_EQ(params[0]["isBoolean"], 0);
     EXPECT_EQ(params[1]["isBoolean"], 0);
@@ -118,11 +116,10 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
                         std::string(HELP_SIZE - 1, 'h')}));  // help text
 
     // The host has 320 parameters, which do not fit into a reply. So the native sends its request twice, and fails.
-    agent.replyNormally();
+    agent.replyNormally();  // also clears the list of received requests
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
-    EXPECT_EQ(
-        callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
-        RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), ANY_THREAD}),
+              RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(agent.receivedRequests().size(), 2u);
 }
 
@@ -186,16 +183,15 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
         constexpr size_t HEADER_SIZE = 104;
         char assignment[32];
         sprintf(assignment, "nodev-tmo=0x%x", value);
-        agent.replyNormally();
-        callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, LATER_CALL_ON_THREAD});
+        agent.replyNormally();  // clears the list of received requests
+        callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, ANY_THREAD});
         RM_SetDriverParam(agent.host(), REMOTE_PORT, assignment, row.flags);
         const auto received = agent.receivedRequests();
         ASSERT_EQ(received.size(), 2u);
         EXPECT_EQ(received[0].substr(HEADER_SIZE), received[1].substr(HEADER_SIZE));
 
         // On this host, the parameter has the new value if the native succeeds.
-        EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, FIRST_CALL_ON_THREAD}),
-                  row.statusOnThisHost);
+        EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, NEW_THREAD}), row.statusOnThisHost);
         EXPECT_EQ(readValue("nodev-tmo") == value, row.statusOnThisHost == RM_STATUS_OK)
             << "the value is " << readValue("nodev-tmo");
     }
@@ -208,9 +204,7 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
 {
     constexpr int OLD_VALUE = 30, NEW_VALUE = 77, TEMPORARY = 0;
     const Java change = createParam("nodev-tmo", NEW_VALUE).set("driverParamTemporary", true);
-    const auto setParam = [&] {
-        return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, LATER_CALL_ON_THREAD});
-    };
+    const auto setParam = [&] { return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, ANY_THREAD}); };
 
     // Each call into Java throws an exception in turn. The parameter must keep its value.
     repeatWithEachJavaCallFailing(setParam, [&](const std::string& failedCall, const Java& result) {

@@ -21,10 +21,10 @@ using Bytes = std::vector<uint8_t>;
 
 // An argument of a Java setter, and the attribute from which it comes
 struct ExpectedArgument {
-    uint16_t tag;  // the tag of the attribute, or 0 if the argument does not come from a single attribute
-    Bytes entry;   // the value of the attribute in the reply of the remote host
-    Java value;    // the argument if the attribute has this value
-    Java missing;  // the argument if the attribute is missing
+    uint16_t tag;         // the tag of the attribute, or 0 if the argument does not come from a single attribute
+    Bytes sentValue;      // the value of the attribute in the reply of the remote host
+    Java expectedValue;   // the argument if the attribute has this value
+    Java valueIfMissing;  // the argument if the attribute is missing
 };
 
 // Returns a value for the attribute with this tag. The value contains the tag, so a test fails if a native confuses two
@@ -50,44 +50,54 @@ Number convertToNumber(const Bytes& bytes)
 constexpr char NOT_AVAILABLE[] = "Not Available";
 constexpr int NOT_REPORTED = -1, UNKNOWN_STATE = 2, SLI_3 = 3;
 
-// ---- Each of these functions returns the argument that Java must receive from the attribute with this tag. `missing`
-// is the argument if the attribute is missing.
+// ---- Each of these functions returns the argument that Java must receive from the attribute with this tag.
+// `valueIfMissing` is the argument if the attribute is missing.
 
-ExpectedArgument expectText(uint16_t tag, const char* missing = "Unknown")
+ExpectedArgument expectText(uint16_t tag, const char* valueIfMissing = "Unknown")
 {
-    const std::string value = "t" + std::to_string(tag);  // fills its entry, without a terminating NUL
-    return {.tag = tag, .entry = {value.begin(), value.end()}, .value = value, .missing = missing};
+    const std::string value = "t" + std::to_string(tag);  // is sent without a terminating NUL
+    return {.tag = tag,
+            .sentValue = {value.begin(), value.end()},
+            .expectedValue = value,
+            .valueIfMissing = valueIfMissing};
 }
-ExpectedArgument expectNumber(uint16_t tag, int missing = 0)
+ExpectedArgument expectNumber(uint16_t tag, int valueIfMissing = 0)
 {
-    const Bytes entry = createAttributeValue(tag, sizeof(int32_t));
-    return {.tag = tag, .entry = entry, .value = convertToNumber<int32_t>(entry), .missing = missing};
+    const Bytes sentValue = createAttributeValue(tag, sizeof(int32_t));
+    return {.tag = tag,
+            .sentValue = sentValue,
+            .expectedValue = convertToNumber<int32_t>(sentValue),
+            .valueIfMissing = valueIfMissing};
 }
 ExpectedArgument expectCounter(uint16_t tag)
 {
-    const Bytes entry = createAttributeValue(tag, sizeof(int64_t));
-    return {.tag = tag, .entry = entry, .value = convertToNumber<int64_t>(entry), .missing = 0};
+    const Bytes sentValue = createAttributeValue(tag, sizeof(int64_t));
+    return {
+        .tag = tag, .sentValue = sentValue, .expectedValue = convertToNumber<int64_t>(sentValue), .valueIfMissing = 0};
 }
 ExpectedArgument expectFlag(uint16_t tag)
 {
     // The value is not 0, which means that the flag is set.
-    return {.tag = tag, .entry = createAttributeValue(tag, sizeof(uint32_t)), .value = true, .missing = false};
+    return {.tag = tag,
+            .sentValue = createAttributeValue(tag, sizeof(uint32_t)),
+            .expectedValue = true,
+            .valueIfMissing = false};
 }
 ExpectedArgument expectWwn(uint16_t tag)
 {
-    const Bytes entry = createAttributeValue(tag, sizeof(HBA_NAME));
-    return {.tag = tag, .entry = entry, .value = entry, .missing = HBA_NAME{}};
+    const Bytes sentValue = createAttributeValue(tag, sizeof(HBA_NAME));
+    return {.tag = tag, .sentValue = sentValue, .expectedValue = sentValue, .valueIfMissing = HBA_NAME{}};
 }
 ExpectedArgument expectBytes(uint16_t tag)
 {
     constexpr size_t SIZE = 32;
-    const Bytes entry = createAttributeValue(tag, SIZE);
-    return {.tag = tag, .entry = entry, .value = entry, .missing = Bytes(SIZE)};
+    const Bytes sentValue = createAttributeValue(tag, SIZE);
+    return {.tag = tag, .sentValue = sentValue, .expectedValue = sentValue, .valueIfMissing = Bytes(SIZE)};
 }
 // Returns an argument that does not come from a single attribute. It always has this value in these tests.
 ExpectedArgument expectConstant(const Java& value)
 {
-    return {.tag = 0, .entry = {}, .value = value, .missing = value};
+    return {.tag = 0, .sentValue = {}, .expectedValue = value, .valueIfMissing = value};
 }
 
 class Attributes : public LoadedJavaTest {
@@ -150,14 +160,14 @@ protected:
         std::map<uint16_t, Bytes> fullReply, shortReply;
         JavaList values, missing, shortValues;
         for (const ExpectedArgument& row : rows) {
-            const bool isText = row.tag && row.entry[0] == 't';
+            const bool isText = row.tag && row.sentValue[0] == 't';
             if (row.tag) {
-                fullReply[row.tag] = row.entry;
-                shortReply[row.tag] = {row.entry[0]};
+                fullReply[row.tag] = row.sentValue;
+                shortReply[row.tag] = {row.sentValue[0]};
             }
-            values.push_back(row.value);
-            missing.push_back(row.missing);
-            shortValues.push_back(isText ? "t" : row.missing);
+            values.push_back(row.expectedValue);
+            missing.push_back(row.valueIfMissing);
+            shortValues.push_back(isText ? "t" : row.valueIfMissing);
         }
         const auto expectReceived = [&](const char* title, const std::map<uint16_t, Bytes>& reply,
                                         const JavaList& expected) {

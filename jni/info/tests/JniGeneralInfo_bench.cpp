@@ -64,14 +64,14 @@ void callManagementApi(benchmark::State& state, const AttributeNative& tested)
         // The native looks up this getter and this constructor, too.
         const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
         env->GetMethodID(env->FindClass(tested.type), "<init>", "()V");
-        // The native reads the names of the host and of the port, byte by byte.
+        // The native reads the names of the host and of the port, byte by byte. Reading one name twice takes as long.
         constexpr int NAMES = 2, NAME_SIZE = 8;
         for (int i = 0; i < NAMES * NAME_SIZE; ++i)
             env->CallByteMethod(call.port.object(), getByte, i % NAME_SIZE);
         uint32_t block[1024], size = sizeof block, driver;
         tested.read({}, call.name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
         if (&tested == &STATISTICS)
-            RM_GetDriverType({}, call.name, &driver);
+            RM_GetDriverType({}, call.name, &driver);  // JniGetPortStatistics() also makes this call
         env->PopLocalFrame(nullptr);
     }
 }

@@ -20,9 +20,8 @@ using testing::HasSubstr;
 
 class GeneralInfo : public LoadedJavaTest {
 protected:
-    // The last argument of many natives says whether Java calls them on a new thread. It does not change their results,
-    // so the tests use either value.
-    static constexpr bool ON_NEW_THREAD = true, ON_KNOWN_THREAD = false;
+    // The last argument of many natives says whether Java calls them on a new thread. It does not change their results.
+    static constexpr bool NEW_THREAD = true, ANY_THREAD = false;
 
     // Returns what Java must receive for the data of a transceiver.
     static JavaList getExpectedArguments(const RM_SFF_DATA& data)
@@ -70,7 +69,7 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     uint32_t size = sizeof data;
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, localPort, &data, &size), RM_STATUS_OK);
     const Java module = createObject("HbaDigitalDiagnostics");
-    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ON_KNOWN_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ANY_THREAD}), RM_STATUS_OK);
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
     EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), getExpectedArguments(data));
 
@@ -78,16 +77,16 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     // and JniGetTrunkedSffData() reads both transceivers.
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ON_KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ANY_THREAD}),
               RM_STATUS_ERROR_TRUNKING_ENABLED);
     const Java modules = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, ON_NEW_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, NEW_THREAD}), RM_STATUS_OK);
     ASSERT_EQ(modules.size(), 2);
     EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
 
     // The native fails for a CIM host. It must not change the list.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, ON_KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, ANY_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(modules.size(), 2);
 }
@@ -108,7 +107,7 @@ TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
         const std::string record = row.version + formatHex(std::string(RECORD_SIZE - 4, 5));
         agent.sendOrder(
             formatOrderToReplyWithPayload(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
-        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, ON_KNOWN_THREAD}), RM_STATUS_OK);
+        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, ANY_THREAD}), RM_STATUS_OK);
         EXPECT_EQ(module["speedCode"], row.expectedValue);
         EXPECT_EQ(module["pageByte36"], row.expectedValue);
     }
@@ -120,7 +119,7 @@ TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
     agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(emptyReply)));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), ON_KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), ANY_THREAD}),
               RM_STATUS_ERROR);
 }
 
@@ -133,7 +132,7 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     const auto readTargetCounters = [&] {
         constexpr int FIRST = 29, COUNT = 15;  // index of the first additional counter, and their number
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, ON_KNOWN_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, ANY_THREAD}), RM_STATUS_OK);
         const JavaList all = holder.lastArguments("SetHbaPortStatistics").elements();
         return Java(JavaList(all.begin() + FIRST, all.begin() + FIRST + COUNT));
     };
@@ -141,12 +140,11 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     // At first, the port is not in target mode. So Java receives 0 for each additional counter.
     EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
 
-    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
-    // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters count write commands, and
-    // the next 16 count read commands. Java receives the sum of each kind. Two of the other wide counters contain the
-    // numbers of bytes that were written and read. Java receives them in KB, so the difference between the two is lost.
-    // Java also receives ten narrow counters, but in a different order: the values 110, 104 and so on are those of the
-    // counters in RM_ComstarCounter, whose numbers begin with 0.
+    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on:
+    //   - 16 counters of write commands, and 16 counters of read commands. Java receives the sum of each kind.
+    //   - The number of other commands. Java receives the number of all commands.
+    //   - The numbers of bytes that were written and read. Java receives them in KB, and so as two equal numbers.
+    // The remote host also sends 16 narrow counters with the values 101, 102 and so on. Java receives ten of them.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
@@ -173,7 +171,7 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     constexpr char REASON_EXPLANATION_AND_STATUS[] = " 1 0 0";
     agent.sendOrder(std::string("refuse ") + opcodes::COMSTAR_STATISTICS + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = createObject("HbaPortStatistics");
-    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, ON_KNOWN_THREAD}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, ANY_THREAD}), RM_STATUS_OK);
     EXPECT_EQ(untouched.lastArguments("SetHbaPortStatistics"), nullptr);
 
     // A port with a copper cable has a PHY, whose counters can be cleared. JniGetPortStatistics() reads these counters,
@@ -183,12 +181,12 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     };
     const auto readPhyCounter = [&] {
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, ON_KNOWN_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, ANY_THREAD}), RM_STATUS_OK);
         return holder["cnaStat1063"];
     };
     EXPECT_EQ(clearCounters(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no PHY";
     sim::testRequestFailures(agent, opcodes::CLEAR_PHY_COUNTERS, [&] { return clearCounters(SRIOV_NIC); });
-    constexpr int64_t FIRST_VALUE = 5000000022;  // from converged_service.tree
+    constexpr int64_t FIRST_VALUE = 5000000022;  // the value of this counter on the simulated host
     EXPECT_EQ(readPhyCounter(), FIRST_VALUE) << "a failed native must not clear the counter";
     EXPECT_EQ(clearCounters(SRIOV_NIC), RM_STATUS_OK);
     EXPECT_EQ(readPhyCounter(), 0);

@@ -84,6 +84,7 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
         {"operational firmware", OperationalName, true, "Unknown"},
         {"firmware version", FirmwareVersion, true, nullptr},
         {"health", FirmwareStatus, false, 2},
+        // The front end and the management API have different names for the next two versions.
         {"boot code version", BootBiosVersion, true, "Unknown"},
         {"option ROM version", BootCodeVersion, true, "Unknown"},
         {"model", Model, true, nullptr},
@@ -339,12 +340,12 @@ TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
 
 TEST_F(IscsiPort, WritesUnknownNetworkFieldsBackUnchanged)
 {
-    // The remote host reports an IPv4 address, whose four bytes are followed by other bytes. Some fields of the record
-    // have no known meaning.
+    // The remote host reports an address of 16 bytes, but marks it as an IPv4 address, which has only four bytes. Some
+    // fields of the record have no known meaning.
     constexpr uint32_t UNUSED = 0;
     _RM_NIC_CONFIG record{
         .IPAddress = parseIp("fd20::9"), .nicByteA = 0xA1, .nicByteB = 0xB2, .value3 = 3, .Ipv6Available = 1};
-    record.IPAddress.flags = 0;  // marks the address as IPv4
+    record.IPAddress.flags = 0;  // means IPv4
     record.Ipv6Gateway = record.IPAddress;
     setReply(opcodes::NETWORK_SETTINGS, formatWords({UNUSED, UNUSED}) + formatHex(bytesOf(record)));
 

@@ -216,8 +216,9 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(portalsOfTarget.lastArguments("SetListEntry"), (JavaList{14, IPV6, 3262, toAddressBytes("fd20::70")}));
 
     // Read the login settings of the target. The target still has the settings of the successful login.
-    ASSERT_EQ(callForFunction("JniIscsiGetTargetLoginAuthProperties", {vault, settings}), RM_STATUS_OK);
-    EXPECT_EQ(settings.lastArguments("SetIscsiTargetLoginInfo"),
+    const Java storedSettings = createObject("IscsiTargetInfo");
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetLoginAuthProperties", {vault, storedSettings}), RM_STATUS_OK);
+    EXPECT_EQ(storedSettings.lastArguments("SetIscsiTargetLoginInfo"),
               (JavaList{MUTUAL_CHAP,                         // method of authentication
                         "vault", "host-five",                // CHAP names of target and initiator
                         "vault-secret", "initiator-secret",  // secrets of target and initiator
@@ -250,13 +251,14 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
     // Change the extended timeout of the target. Only the lower 16 bits count.
     constexpr int TIMEOUT = 300, IGNORED_BITS = 0x10000, IS_SUPPORTED = 1, MIN = 1, MAX = 3600;
-    const Java newTimeout = settings.set("eto", IGNORED_BITS + TIMEOUT);
+    const Java newTimeout =
+        createObject("IscsiTargetInfo").set("name", VAULT_TARGET).set("eto", IGNORED_BITS + TIMEOUT);
     ASSERT_EQ(callForFunction("JniIscsiSetTargetProperties", {newTimeout}), RM_STATUS_OK);
     _RM_ISCSI_TARGET_INFO info{};
     EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &info), RM_STATUS_OK);
     EXPECT_EQ(info.ETO, TIMEOUT);
-    ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {vault, settings}), RM_STATUS_OK);
-    EXPECT_EQ(settings.lastArguments("SetIscsiTargetEto"), (JavaList{IS_SUPPORTED, TIMEOUT, MIN, MAX}));
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {vault, storedSettings}), RM_STATUS_OK);
+    EXPECT_EQ(storedSettings.lastArguments("SetIscsiTargetEto"), (JavaList{IS_SUPPORTED, TIMEOUT, MIN, MAX}));
 
     // End all sessions. First disable booting from the first session, because the session could not be ended otherwise.
     ASSERT_EQ(setBoot(firstSession, BOOT_DISABLED), RM_STATUS_OK);
@@ -293,8 +295,9 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // For CHAP, the native reads a name, a secret and two flags of each side. It does not read a name or secret whose
-    // flag is false.
+    // For CHAP, the native reads a name, a secret and two flags of each side. These are 4 values for one-way CHAP, and
+    // 8 for mutual CHAP. It does not read a name or secret whose flag is false. The native treats an unknown method
+    // like one-way CHAP.
     //
     // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
     // that the user has not entered a name. But an empty secret is valid. A name or a secret that is too long is
@@ -306,7 +309,7 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
         const char* changedSetting;
         Java value;
         Flags expectedValid;    // names and secrets that are marked as valid
-        Flags expectedContent;  // parts that the request contains
+        Flags expectedContent;  // parts that the request contains; the part for CHAP can be empty
         long expectedReads;     // how many names, secrets and flags for CHAP the native reads from Java
     } rows[] = {
         {"no settings of the user", "userSpecified", 0, {}, {"portal"}, 0},
@@ -368,7 +371,8 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     settings.set("ipVersion", ALSO_IPV4).set("tcpPort", IGNORED_BITS | TCP_PORT);
     EXPECT_EQ(getPortalOfNewTarget(settings), v4Address + tcpPort + isV4);
 
-    // A portal that lists targets needs a TCP port.
+    // A portal that lists targets needs a TCP port. Without it, the native passes no portal to the management API,
+    // which then returns this status.
     EXPECT_EQ(callForFunction("JniIscsiAddSendTargetPortal",
                               {createPortal("fd20::70", 0), createObject("IscsiSendTargetPortalProperties")}),
               RM_STATUS_ERROR_NULL_BUFFER);
@@ -425,11 +429,12 @@ TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
 TEST_F(IscsiTargets, ReadsTextsWithoutTerminator)
 {
     // The remote host has one target. Its name and its alias fill their fields, without a terminating NUL.
-    constexpr uint32_t UNUSED = 0, TOTAL = 1, MORE_FOLLOW = 0, COUNT_IN_REPLY = 1, CONNECTED = 0x80000000;
+    constexpr uint32_t UNUSED = 0, TOTAL = 1, NO_MORE_FOLLOW = 0, COUNT_IN_REPLY = 1, CONNECTED = 0x80000000;
     constexpr uint32_t WITHOUT_KNOWN_MEANING = 1;
     const std::string name(256, 'n'), alias(256, 'a');
-    setReply(opcodes::ISCSI_TARGETS, formatWords({UNUSED, TOTAL, MORE_FOLLOW, COUNT_IN_REPLY, WITHOUT_KNOWN_MEANING}) +
-                                         formatHex(name + alias) + formatWords({CONNECTED}));
+    setReply(opcodes::ISCSI_TARGETS,
+             formatWords({UNUSED, TOTAL, NO_MORE_FOLLOW, COUNT_IN_REPLY, WITHOUT_KNOWN_MEANING}) +
+                 formatHex(name + alias) + formatWords({CONNECTED}));
 
     // Java receives both texts without their last character. Of the three flags, only "connected" is set.
     const Java entry = readWithNative("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");

@@ -52,13 +52,11 @@ protected:
         return masks;
     }
 
-    // These functions return whether the whole target or the whole port is masked: MASKED or NOT_MASKED.
+    // These functions return whether the whole target or the whole port is masked: MASKED or NOT_MASKED. Their native
+    // has level numbers of its own: 1 means the target, and any other number means the port.
     enum { MASKED = 0, NOT_MASKED = 1 };
-    int64_t readMaskOfTarget(int selector) const
-    {
-        constexpr int LEVEL_TARGET = 1;
-        return readUnmaskOverride(LEVEL_TARGET, target, selector);
-    }
+    enum { LEVEL_TARGET = 1, LEVEL_PORT = 0, OTHER_LEVEL_OF_PORT = 2 };
+    int64_t readMaskOfTarget(int selector) const { return readUnmaskOverride(LEVEL_TARGET, target, selector); }
     int64_t readMaskOfPort(int level, int selector) const { return readUnmaskOverride(level, nullptr, selector); }
     int64_t readUnmaskOverride(int level, const Java& ofTarget, int selector) const
     {
@@ -113,10 +111,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(readMaskOfTarget(SELECT_STORED), MASKED);
     EXPECT_EQ(readMaskOfTarget(SELECT_IN_EFFECT), NOT_MASKED);
 
-    // The native that reads the mask of a whole port has level numbers of its own: 1 means the target, and any other
-    // number means the port. So this test can read the mask of the port with 0 and with 2.
-    constexpr int PORT_LEVEL = 0, OTHER_PORT_LEVEL = 2;
-    EXPECT_EQ(readMaskOfPort(PORT_LEVEL, SELECT_STORED), NOT_MASKED);
+    EXPECT_EQ(readMaskOfPort(LEVEL_PORT, SELECT_STORED), NOT_MASKED);
 
     // Another native reads only the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
@@ -139,8 +134,9 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, ANY_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
 
+    // A whole port can be masked, too.
     EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, MASK), RM_STATUS_OK);
-    EXPECT_EQ(readMaskOfPort(OTHER_PORT_LEVEL, SELECT_STORED), MASKED);
+    EXPECT_EQ(readMaskOfPort(OTHER_LEVEL_OF_PORT, SELECT_STORED), MASKED);
 
     // The agent refuses a change. The native must report this.
     agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);
@@ -169,9 +165,10 @@ TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 
 TEST_F(LunMasks, DoesNotRescanIfJavaThrows)
 {
+    // testWithJavaExceptions() expects that the agent receives no request after an exception. With an old driver, the
+    // native does not wait for three seconds after a successful rescan.
     selectRemotePort();
-    agent->sendOrder(
-        formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, OLD_DRIVER));  // so that the native does not wait
+    agent->sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, OLD_DRIVER));
     testWithJavaExceptions([&] { return rescan(); });
 }
 

@@ -117,13 +117,15 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
         constexpr int ANY_BOARD = -1;
         return sim::callCount(ANY_BOARD, "KDL_SetOASLun") + sim::callCount(ANY_BOARD, "KDL_SetOASLunV2");
     };
-    const std::pair<const char*, std::function<Java()>> operations[] = {
+    const struct {
+        const char* title;
+        std::function<Java()> switchOn;
+    } rows[] = {
         {"set the state", [&] { return setState(LUN, ON); }},
         {"set the state and the priority", [&] { return setStateAndPriority(LUN, ON, PRIORITY); }},
     };
-    for (const auto& [title, operation] : operations) {
-        SCOPED_TRACE(title);
-        const std::function<Java()>& switchOn = operation;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
 
         // If a call into Java throws an exception, the driver must not receive the change.
         simulatedAdapters().restoreInitialState();
@@ -132,16 +134,16 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             EXPECT_EQ(countChanges(), 0u) << failedCall;
         };
-        EXPECT_EQ(repeatWithEachJavaCallFailing(switchOn, expectNoChange), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing(row.switchOn, expectNoChange), RM_STATUS_OK);
         EXPECT_GT(countChanges(), 0u);
 
         // If a call to the driver fails, the native must report the real result, and a second call must succeed.
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(outcome.status == RM_STATUS_OK, isOn());
-            EXPECT_EQ(switchOn(), RM_STATUS_OK);
+            EXPECT_EQ(row.switchOn(), RM_STATUS_OK);
         };
         const auto isOasCall = [](const sim::Call& call) { return call.name.find("OAS") != std::string::npos; };
         sim::testWithEachCallFailing(
-            {.operation = [&] { return uint32_t(switchOn().number()); }, .check = check, .filter = isOasCall});
+            {.operation = [&] { return uint32_t(row.switchOn().number()); }, .check = check, .filter = isOasCall});
     }
 }

@@ -106,6 +106,7 @@ void fillJavaListWithoutNative(benchmark::State& state)
 {
     constexpr jint LOCAL_REFERENCES = 8;
     constexpr jint NAMES = 3, NAME_SIZE = 8;  // the names of host, port and target have eight bytes each
+    constexpr jbyte LUN[8] = {};              // any eight bytes
     const BenchmarkTarget lunTarget(state.range());
     const sim::Java name = FrontEnd::createObject("Wwn", {lunTarget.port}), list = FrontEnd::createObject("ArrayList");
     JNIEnv* env = FrontEnd::getJniEnvironment();
@@ -116,19 +117,20 @@ void fillJavaListWithoutNative(benchmark::State& state)
         for (jint i = 0; i < NAMES * NAME_SIZE; ++i)
             env->CallByteMethod(name.object(), getByte, i % NAME_SIZE);
         const jclass type = env->FindClass("LunInfo");
-        const auto lookUp = [&](const char* name, const char* signature) {
-            return env->GetMethodID(type, name, signature);
+        const auto lookUp = [&](const char* method, const char* signature) {
+            return env->GetMethodID(type, method, signature);
         };
-        const jmethodID constructor = lookUp("<init>", "()V"), setLun = lookUp("SetLunInfo", "([BI)V"),
-                        setters[] = {lookUp("setLunType", "(I)V"), lookUp("setOasStatus", "(I)V"),
-                                     lookUp("setFramePriority", "(B)V")},
-                        add = env->GetMethodID(env->FindClass("java/util/ArrayList"), "add", "(ILjava/lang/Object;)V");
-        const jbyteArray bytes = env->NewByteArray(NAME_SIZE);  // a LUN has as many bytes as a name
+        const jmethodID constructor = lookUp("<init>", "()V");
+        const jmethodID setLun = lookUp("SetLunInfo", "([BI)V");
+        const jmethodID setters[] = {lookUp("setLunType", "(I)V"), lookUp("setOasStatus", "(I)V"),
+                                     lookUp("setFramePriority", "(B)V")};
+        const jmethodID add = env->GetMethodID(env->FindClass("java/util/ArrayList"), "add", "(ILjava/lang/Object;)V");
+        const jbyteArray bytes = env->NewByteArray(sizeof LUN);
         for (jint i = 0; i < state.range(); ++i) {
             const jobject info = env->NewObject(type, constructor);
             for (const jmethodID set : setters)
                 env->CallVoidMethod(info, set, 0);
-            env->SetByteArrayRegion(bytes, 0, NAME_SIZE, reinterpret_cast<const jbyte*>(lunTarget.target.wwn));
+            env->SetByteArrayRegion(bytes, 0, sizeof LUN, LUN);
             env->CallVoidMethod(info, setLun, bytes, i);
             env->CallVoidMethod(list.object(), add, i, info);
             env->DeleteLocalRef(info);

@@ -49,14 +49,16 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     EXPECT_THAT(collectNumbers(luns, "lunType"), ElementsAre(DISK, TAPE, CHANGER, CONTROLLER, DISK, DISK));
     const Java &largeDisk = luns[0], &processor = luns[4], &diskWithFullTexts = luns[5];
 
-    // The LUN in the format of Fibre Channel has two bits for the addressing method (0x40) before the number.
-    EXPECT_THAT(luns[5]["fcpLun"].bytes(), ElementsAre(0x40 | 300 >> 8, 300 & 0xFF, 0, 0, 0, 0, 0, 0));
+    // This disk is LUN 300. In the format of Fibre Channel, two bits for the addressing method (0x40) stand before this
+    // number.
+    EXPECT_THAT(diskWithFullTexts["fcpLun"].bytes(), ElementsAre(0x40 | 300 >> 8, 300 & 0xFF, 0, 0, 0, 0, 0, 0));
 
     // LUN 0 can only be masked if the lists of masks allow this. Only remote hosts have such lists.
-    EXPECT_EQ(luns[0]["maskable"], !isLocal());
+    EXPECT_EQ(largeDisk["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 
-    // Read the descriptions of some LUNs. The file luns.scn defines the expected texts and numbers.
+    // Read the descriptions of some LUNs. The file luns.scn defines the expected texts, the numbers of blocks and their
+    // sizes. The last block of a disk with 1000 blocks has the number 999.
     constexpr int64_t LAST_BLOCK_OF_LARGE_DISK = 8589934592 - 1;
     EXPECT_EQ(readLunInfo(largeDisk)[LAST_BLOCK], LAST_BLOCK_OF_LARGE_DISK);
     EXPECT_THAT(largeDisk["deviceName"].text(), testing::StartsWith("/dev/sd"));
@@ -112,8 +114,8 @@ TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
     // The driver parameter max-luns says which LUN is the highest that the native may list for a port. Its default
-    // value is 255, and the target has 300 LUNs. The native reads only the parameters of the port. So the test makes
-    // max-luns a parameter of the port, because it normally is a global parameter.
+    // value is 255, and the target has 300 LUNs. Normally max-luns is a global parameter, which the native does not
+    // read. So the test makes it a parameter of the port.
     constexpr int LUNS_FROM_0_TO_255 = 256, ALL_LUNS = 300;
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(readLunList(largeTarget).size(), LUNS_FROM_0_TO_255);

@@ -10,10 +10,12 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     // write them again without a change. All fields must remain the same.
     const RM_BOOT_PARAMS_EFI_V2 expected = writeNvmeDevices();
     const Java params = readNvmeBootParams(), last = params["nvmeBootDevices"][LAST_DEVICE];
-    constexpr bool IS_ENABLED = true, DEFAULT = false;
-    EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"), (JavaList{IS_ENABLED, DEFAULT}));
+    constexpr bool IS_ENABLED = true, IS_ENABLED_BY_DEFAULT = false;
+    EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"),
+              (JavaList{IS_ENABLED, IS_ENABLED_BY_DEFAULT}));
     // Java receives the WWPN and the WWNN of the target, the number of the namespace, and the name of the subsystem.
-    EXPECT_EQ(last.lastArguments("setNVMeBootDeviceParams"), (JavaList{LAST_TARGET, FIRST_TARGET, 23, "nqn.last_one"}));
+    constexpr HBA_NAME WWPN = LAST_TARGET, WWNN = FIRST_TARGET;  // writeNvmeDevices() has stored these names
+    EXPECT_EQ(last.lastArguments("setNVMeBootDeviceParams"), (JavaList{WWPN, WWNN, 23, "nqn.last_one"}));
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     EXPECT_TRUE(haveSameBytes(readEfiAndNvmeParams(), expected));
 
@@ -25,7 +27,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     // Change one value of the address of a device. Then the native must clear the number and the UUID of this device,
     // because they belong to the old address. It must keep the name of the host, and the other device.
     const std::pair<const char*, Java> changes[] = {
-        {"nvmeWwpn", FIRST_TARGET}, {"nvmeWwnn", LAST_TARGET}, {"nameSpaceID", 1}, {"subsysNQNString", "nqn.last"}};
+        {"nvmeWwpn", WWNN}, {"nvmeWwnn", WWPN}, {"nameSpaceID", 1}, {"subsysNQNString", "nqn.last"}};
     for (const auto& [value, newValue] : changes) {
         SCOPED_TRACE(value);
         writeNvmeDevices();

@@ -20,8 +20,8 @@ TEST_F(Boot, WritesAndReadsX86Settings)
         SCOPED_TRACE(testing::Message() << "round " << round);
         const auto isOn = [&](int pattern) { return pattern >> round & 1; };
         RM_BOOT_PARAMS_X86 x86{};
-        // A row contains the name of a setting in Java, the value that the test writes, and the member of `x86` into
-        // which the management API reads this value below.
+        // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
+        // `x86`. The management API stores the value in this member below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", isOn(0b001), x86.AdapterBootEnabled},
             {"bootFromSanEnabled", isOn(0b010), x86.BootFromSanEnabled},
@@ -72,8 +72,8 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_EFI efi{};
-        // A row contains the name of a setting in Java, the value that the test writes, and the member of `efi` into
-        // which the management API reads this value below.
+        // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
+        // `efi`. The management API stores the value in this member below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, efi.AdapterBootEnabled},
             {"bootFromSanEnabled", round, efi.BootFromSanEnabled},
@@ -126,8 +126,8 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_OB ob{};
-        // A row contains the name of a setting in Java, the value that the test writes, and the member of `ob` into
-        // which the management API reads this value below.
+        // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
+        // `ob`. The management API stores the value in this member below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
             {"bootFromSanEnabled", round, ob.BootFromSanEnabled},
@@ -143,8 +143,8 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
         params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
         ASSERT_EQ(writeParams(params, OPEN_BOOT), RM_STATUS_OK);
 
-        // The management API and the native must read what was written. Of the 8 bytes of the LUN, the first check
-        // compares only the last one. The check of the arguments that Java receives compares them all.
+        // The management API and the native must read what was written. The first check compares only one of the 8
+        // bytes of the LUN. This is sufficient, because the check of the Java arguments compares all of them.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
                   (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));
@@ -202,9 +202,9 @@ TEST_F(Boot, EnablesAndDisablesNetworkBoot)
 
     // The agent refuses the request, and testRequestFailures() returns what the agent has received. The request must
     // contain both arguments, and the settings must not change.
-    constexpr int ENABLE_WITH_2 = 2;  // also enables booting; the native sends this number unchanged
+    constexpr int OTHER_NUMBER = 2;  // the native must send this number unchanged, and not as a 1
     const std::string request = sim::testRequestFailures(agent, opcodes::SET_NETWORK_BOOT,
-                                                         [&] { return setNetworkBoot(ENABLE_WITH_2, "iBFT"); });
+                                                         [&] { return setNetworkBoot(OTHER_NUMBER, "iBFT"); });
     EXPECT_THAT(formatHex(request), testing::HasSubstr("00000002" + formatHex("iBFT") + "00"));
     EXPECT_EQ(readNetworkBoot(), "Enabled PXE");
 

@@ -45,9 +45,9 @@ TEST_F(ChipDownloads, ChipRunsDownloadedFirmware)
     // separately. Another test checks this letter.
     ASSERT_EQ(callNative("JniVerifyZozoviFirmwareFile", {path}), RM_STATUS_OK);
     ASSERT_EQ(download(), RM_STATUS_OK);
-    constexpr bool THREAD_FLAG = false;
+    constexpr bool ON_KNOWN_THREAD = false;
     const Java chipInfo = createObject("CeeInfo");
-    ASSERT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(adapter), chipInfo, THREAD_FLAG}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(adapter), chipInfo, ON_KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_EQ(chipInfo["versionByte3"], NEW_VERSION >> 24);
     EXPECT_EQ(chipInfo["versionByte2"], NEW_VERSION >> 16 & 0xFF);
     EXPECT_EQ(chipInfo["versionByte0"], NEW_VERSION & 0xFF);
@@ -73,7 +73,7 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     };
     sim::testWithEachCallFailing({.operation = [&] { return uint32_t(download().number()); },
                                   .check = check,
-                                  .sampleAbove = MAX_SIMILAR_CALLS,
+                                  .maxSimilarCalls = MAX_SIMILAR_CALLS,
                                   .isLasting = true});
     EXPECT_GT(failures, 0) << "at least one failed call must let the download fail";
 }

@@ -14,8 +14,8 @@ const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 
 
 // FIP settings: the names of the switch and its fabric, and other values
 const Bytes SWITCH = {1, 2, 3, 4, 5, 6, 7, 8}, FABRIC = {9, 8, 7, 6, 5, 4, 3, 2}, NO_NAME(8);
-constexpr bool THREAD_FLAG = true;      // lets the native call RM_NewThread() and RM_ThreadExit()
-constexpr int FIP_OFF = 0, FIP_ON = 1;  // FIP modes
+constexpr bool ON_NEW_THREAD = true, ON_KNOWN_THREAD = false;  // on a new thread, natives call RM_NewThread()
+constexpr int FIP_OFF = 0, FIP_ON = 1;                         // FIP modes
 constexpr int FC_MAP = 0x0EFC77, VLAN = 0x345, SUPPORTED_ADDRESSING = 3, PREFERRED_ADDRESSING = 1;
 
 class Chip : public LoadedJavaTest {
@@ -24,7 +24,7 @@ protected:
     Java readWithNative(const char* native, const char* type) const
     {
         const Java info = createObject(type);
-        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, info, THREAD_FLAG}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, info, ON_NEW_THREAD}), RM_STATUS_OK);
         return info;
     }
     Java readParams() const { return readWithNative("JniGetZozoviParams", "CeeInfo"); }
@@ -96,7 +96,7 @@ TEST_F(Chip, SetsAndReadsParameters)
 
     // Other adapters do not have the chip.
     EXPECT_EQ(
-        callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), !THREAD_FLAG}),
+        callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), ON_KNOWN_THREAD}),
         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
@@ -146,7 +146,8 @@ TEST_F(Chip, FailedChangeIsReportedAndCanBeRepeated)
     sim::testWriteFailures({.write = [&] { return setGroups(BANDWIDTHS); },
                             .isDone = [&] { return readGroups()[STORED_BANDWIDTHS] == BANDWIDTHS; }});
 
-    // In both modes, the settings contain the VLAN ID.
+    // In both modes, the settings contain the VLAN ID. testWriteFailures() starts each change with the first settings
+    // of the chip, which have another VLAN ID.
     for (const int mode : {FIP_OFF, FIP_ON}) {
         SCOPED_TRACE(mode == FIP_ON ? "FIP on" : "FIP off");
         sim::testWriteFailures(

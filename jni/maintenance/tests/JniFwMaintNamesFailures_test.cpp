@@ -57,7 +57,7 @@ protected:
         sim::testWithEachCallFailing({.prepare = restoreFactoryNames,
                                       .operation = operation,
                                       .check = check,
-                                      .sampleAbove = MAX_SIMILAR_CALLS,
+                                      .maxSimilarCalls = MAX_SIMILAR_CALLS,
                                       .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
         EXPECT_GT(failures, 0) << "at least one failed call must let the change fail";
     }

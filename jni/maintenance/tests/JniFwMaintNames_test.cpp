@@ -62,10 +62,10 @@ TEST_F(Names, FailedChangeKeepsNames)
 
     // The names of an unknown kind or of an unknown port cannot be read.
     constexpr int UNKNOWN_KIND = 5;
-    constexpr HBA_NAME UNKNOWN_PORT = WWNN;
-    EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(adapter), info, UNKNOWN_KIND, !THREAD_FLAG}),
+    constexpr HBA_NAME UNKNOWN_PORT = WWNN;  // any name that is not the WWPN of a port
+    EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(adapter), info, UNKNOWN_KIND, ON_KNOWN_THREAD}),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
-    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, !THREAD_FLAG}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, ON_KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), nullptr);
 
     // The native refuses an invalid new WWPN.
@@ -77,7 +77,7 @@ TEST_F(Names, FailedChangeKeepsNames)
     const HBA_NAME wwpn = {{0x10, 0, 9, 9, 9, 9, 9, 9}};
     const auto change = [&](const Java& statusObject) {
         return callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, statusObject,
-                                           WWN_CHANGE_NON_VOLATILE, !THREAD_FLAG});
+                                           WWN_CHANGE_NON_VOLATILE, ON_KNOWN_THREAD});
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
@@ -110,10 +110,10 @@ TEST_F(Names, UnloadWaitsForRunningChange)
 
     // Start a change. Each command to the adapter now takes 20 ms, so the change is still running after the call.
     constexpr uint32_t EACH_CALL = 0;
-    sim::injectFault({.board = adapter->board, .times = EACH_CALL, .delayMs = 20, .takesEffect = true});
+    sim::injectFault({.board = adapter->board, .times = EACH_CALL, .delayMs = 20, .callTakesEffect = true});
     ASSERT_EQ(callNative("JniChangeWWN",
                          {LOCAL_HOST, wwpnOf(adapter), changed.first, changed.second, createObject("WWNMgmtInfo"),
-                          WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, !THREAD_FLAG}),
+                          WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, ON_KNOWN_THREAD}),
               RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
 
     // After the unload, the library must not send any more commands.
@@ -136,7 +136,8 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     // native repeatedly, and lets a different step fail each time. It returns the request that the agent has received.
     constexpr uint32_t CHANGE_KIND = WWN_UNCHECKED | WWN_CHANGE_NON_VOLATILE;
     const std::string request = formatHex(sim::testRequestFailures(agent, opcodes::CHANGE_NAMES, [&] {
-        return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, THREAD_FLAG});
+        return callNative("JniChangeWWN",
+                          {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, ON_NEW_THREAD});
     }));
     EXPECT_THAT(request, testing::HasSubstr(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)));
     EXPECT_THAT(request, testing::HasSubstr("80000001")) << "this is CHANGE_KIND in hexadecimal digits";
@@ -184,7 +185,7 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
 
         // The native returns the status of its last request. If it only reads the current names, this
         // is the refused request.
-        const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, !THREAD_FLAG});
+        const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, ON_KNOWN_THREAD});
         if (row.which == WWN_READ_CURRENT)
             EXPECT_NE(status, RM_STATUS_OK);
         else

@@ -103,7 +103,7 @@ TEST_F(Downloads, UpdatesRemotePort)
                                   .operation = [&] { return uint32_t(send().number()); },
                                   .check = expectFailureAndRepeat,
                                   .sources = {&requests},
-                                  .sampleAbove = MAX_SIMILAR_CALLS});
+                                  .maxSimilarCalls = MAX_SIMILAR_CALLS});
 }
 
 TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)

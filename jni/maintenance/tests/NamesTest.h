@@ -14,8 +14,8 @@ constexpr int ALL_NAMES = 99;  // reads the names of all kinds
 using NamePair = std::pair<HBA_NAME, HBA_NAME>;  // WWPN and WWNN
 constexpr NamePair NO_NAMES = {};
 
-constexpr bool COLD = true;         // the host is switched off during the reboot
-constexpr bool THREAD_FLAG = true;  // lets the native call RM_NewThread() and RM_ThreadExit()
+constexpr bool COLD = true;                                    // the host is switched off during the reboot
+constexpr bool ON_NEW_THREAD = true, ON_KNOWN_THREAD = false;  // on a new thread, natives call RM_NewThread()
 
 // What Java receives about the names of a port, in addition to the names
 struct NameState {
@@ -63,7 +63,7 @@ protected:
     static Java readNames(const sim::Port& port, int which)
     {
         const Java info = createObject("WWNMgmtInfo");
-        EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, THREAD_FLAG}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, ON_NEW_THREAD}), RM_STATUS_OK);
         return info.lastArguments("setWWNMgmtReadInfo");
     }
     // Changes the names of a port. Repeats this while the management library is still processing an earlier change.
@@ -74,7 +74,7 @@ protected:
         const Java info = createObject("WWNMgmtInfo");
         Java result;
         while ((result = callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(port), to.first, to.second, info, kind,
-                                                     !THREAD_FLAG})) == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+                                                     ON_KNOWN_THREAD})) == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
             std::this_thread::sleep_for(std::chrono::milliseconds(25));
         return {result, info["status"]};
     }

@@ -302,9 +302,9 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // The native creates a route from all exported paths of the selected disk. Path 9 is requested as the first path,
-    // so it changes places with path 0. But a route has at most eight paths: these are now the paths 9 and 1 to 7. The
-    // other paths become free.
+    // The native creates a route from the exported paths of the selected disk. Java requests path 9 as the first path,
+    // so the native exchanges it with path 0. A route has at most eight paths, so the new route contains the path 9 and
+    // the paths 1 to 7. The other paths become free.
     constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
@@ -322,7 +322,7 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
               bytesOf(expectedControl).substr(0, RECORD_SIZE));
 
     // A ninth path cannot be added. The native returns before it searches for the path.
-    agent->replyNormally();
+    forgetReceivedRequests();
     EXPECT_EQ(addPath(8), RM_STATUS_ERROR);
     EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE));
 
@@ -464,12 +464,11 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 
 TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 {
-    // The control record of a route says how the route uses its paths. It contains either one primary path, or a set of
-    // eight slots. A slot can contain a path. In this test, setControl() changes the control type, which says what the
-    // record contains: first from a primary path to a set, then to a type with neither, and at last to a primary path.
+    // The control record of a route contains either one primary path, or a set with eight slots for paths. The control
+    // type says which of them the record contains.
 
-    // createPayrollRoute() creates a route with the paths 0, 1 and 2, and exports the paths 3 and 4. The old record has
-    // a primary path. It also contains some bytes at places that a set of paths does not use.
+    // Create a route with the paths 0, 1 and 2, and remove path 0. Its record has a primary path. Also store some bytes
+    // in the record at places that a set of paths does not use.
     constexpr uint8_t OLD_BYTE = 0xEE;
     prepareHost();
     createPayrollRoute();
@@ -479,7 +478,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     ASSERT_EQ(RM_mplSetRouteControl(host, PORT, &readRouteNames().back(), &oldControl), RM_STATUS_OK);
 
     // Change the type from a primary path to a set. The new record has a set with the two paths of the route, 1 and 2,
-    // and no old bytes. The slot argument has no effect, because the record had no set before.
+    // and no old bytes. The last argument of setControl() is the number of a slot. It has no effect yet, because the
+    // record had no set before.
     constexpr int INVALID_SLOT = 99;
     const mplIdentifier& sharedDisk = allPaths[0].validationId;
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, INVALID_SLOT), RM_STATUS_OK);
@@ -517,7 +517,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     EXPECT_EQ(describePaths(), "primary 1, route 2, exported 0 3 4");
 }
 
-TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
+TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
 {
     // The new route "payroll" contains the paths 0, 1 and 2 to the shared disk. createPayrollRoute() also selects this
     // disk.
@@ -529,7 +529,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     // state or one counter of path 1. The other values never change.
     const struct {
         StatusItem item;
-        bool value;  // for a counter, both values mean that the counter is set to 0
+        bool isEnabled;  // only for STATE; a counter is always set to 0
         Numbers expectedStateAndCounters;
     } steps[] = {
         {STATE, false, {DISABLED, 201, 202, 203, 204}},
@@ -541,12 +541,12 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
         {STATE, true, {ENABLED, 0, 0, 0, 0}},
     };
     const Java view = createObject("RendlowTemplate");
-    // JniMpSetPathStatus() first selects the disk with the given text. But if it receives the text of a path instead,
-    // the shared disk remains selected.
+    // The first argument of setPathStatus() normally selects a disk. But the text of a path selects no disk, so the
+    // shared disk remains selected.
     const std::string keepSelectedDisk = formatPathForPlatform(1);
     for (const auto& step : steps) {
-        SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.value);
-        EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.value), RM_STATUS_OK);
+        SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.isEnabled);
+        EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.isEnabled), RM_STATUS_OK);
         const mplPathStatus status = readPathStatus(1);
         Numbers stateAndCounters(1, status.state);
         stateAndCounters.insert(stateAndCounters.end(), std::begin(status.counters), std::end(status.counters));
@@ -626,6 +626,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     setReply(opcodes::BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
     EXPECT_EQ(tryToUsePath(formatPathForPlatform(1)), WWPN_BINDINGS_NOT_SUPPORTED);
     agent->replyNormally();
+    // describePaths() lists only the paths to the shared disk. So path 12 is missing.
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
     // Target 0 is bound to its WWPN. So its paths can be used. The new route contains both exported paths to the
@@ -675,8 +676,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
     // Each native that makes a change sends several requests to the agent. The test calls the native once for each of
     // these requests, and lets the agent refuse this request. Before each call, some paths are exported or belong to a
-    // route, so the host can use them. After a failure, none of these paths may be free, because the host cannot use
-    // free paths.
+    // route, so the host can use them. After a failure, the host must still be able to use all of these paths.
 
     // The driver of this host identifies paths by SCSI addresses. Such a path can only be used if its target is bound
     // to its WWPN.

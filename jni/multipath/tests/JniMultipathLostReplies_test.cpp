@@ -57,7 +57,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 0u);
-    const mplIdentifier newRoute = allPaths[4].pathId;  // a route has the identifier of its first path
+    const mplIdentifier newRoute = allPaths[4].pathId;  // the route has the identifier of its first path, path 4
     EXPECT_EQ(readPathsOfRoute(newRoute).size(), MAX_PATHS_OF_ROUTE);
 
     // The agent creates no route, and sends a reply that is too short. All paths must be exported again.
@@ -82,8 +82,8 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 2u);
 
-    // The agent imports path 4 for an existing route, but its reply is lost again. Then the agent refuses to add this
-    // path to the route.
+    // Now the native wants to add path 4 to an existing route. The reply to the import is still lost. But the native
+    // finds out that path 4 is free, and continues. Then the agent refuses to add this path to the route.
     constexpr RM_STATUS REFUSED = 77;  // natives return this status only if the agent sends it
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
@@ -99,20 +99,15 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     exportPaths({3, 4});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // Prepare the replies that the agent sends before the route exists: the number of exported paths, and their list.
-    // For simplicity, the list contains only path 4. It begins with an offset, the disk to which the paths lead, the
-    // number of paths, and a reserved number.
-    const mplPathEntry& path = allPaths[4];
-    const int offset = 0, count = 1, reserved = 0;
-    const std::string exportedCount = bytesOf(count);
-    const std::string exportedList = bytesOf(offset, mplIdentifier(path.validationId), count, reserved, path);
     ASSERT_EQ(createRouteFromExportedPaths(), RM_STATUS_OK);
 
-    // From now on, the agent sends the replies that were prepared above, as if the route did not exist yet. Only the
-    // request that creates the route reaches the driver.
-    const int success = RM_STATUS_OK;
-    setReply(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, exportedCount);
-    setReply(opcodes::EXPORTED_PATHS_OF_DEVICE, exportedList);
+    // Call the native again, to repeat the request. For this, the agent replies as if the route did not exist yet, and
+    // path 4 were still exported. Only the request that creates the route reaches the driver.
+    const int success = RM_STATUS_OK, offset = 0, count = 1, reserved = 0;
+    const mplPathEntry& path = allPaths[4];
+    const mplIdentifier disk = path.validationId;
+    setReply(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, bytesOf(count));
+    setReply(opcodes::EXPORTED_PATHS_OF_DEVICE, bytesOf(offset, disk, count, reserved, path));
     setReply(opcodes::IMPORT_PATHS, bytesOf(success));
     forgetReceivedRequests();
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR_DUPLICATE);

@@ -98,7 +98,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(selectDiskOfPath(13), UNKNOWN_DEVICE);
 
     // Some paths are exported, but the host has no route. Two natives show a disk, and the front end expects different
-    // texts from them if the disk has no route (see formatRouteInfo()).
+    // texts from them if the disk has no route. The arguments of formatRouteInfo() are: type of the driver, name of the
+    // route, number and texts of its paths, index of the primary path.
     //
     // Two paths are invalid. Path 27 is shown, because it is free. Path 6 is not shown, because it is exported.
     exportPaths({5, 6, 7, 13});
@@ -125,8 +126,6 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     // The shared disk has a route with four paths. Path 0 is invalid, and is not shown. So the primary path, which is
     // path 2, has the index 1. The disk looks the same, no matter how it was chosen.
     for (const Java& sharedDisk : {viewDiskOfPath(3), viewDiskOfPath(5), viewDisk("shared disk")}) {
-        // The arguments are: type of the driver, name of the route, number and texts of its paths, index of the primary
-        // path.
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRouteInfo"),
                   formatRouteInfo(type, "payroll", 3, formatPaths({1, 2, 3}), 1));
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {4, 8, 9, 10, 11}, {5, 7}));
@@ -165,7 +164,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
         }
 }
 
-TEST_F(Views, TextOfPathKeepsOrChangesSelectedDevice)
+TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
 {
     // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier
     // of a disk. The native recognises such a text by its length, 47 to 50 characters, and shows the disk
@@ -177,12 +176,12 @@ TEST_F(Views, TextOfPathKeepsOrChangesSelectedDevice)
     exportPaths({1, 13});
 
     // In each round, the disk with the route "mail" is selected first. A text with the length of a path keeps this
-    // selection, and a text of another length selects an unknown disk. Then the native receives the text of a path,
-    // which changes nothing.
+    // selection, and a text of another length selects an unknown disk.
     for (const auto& [length, expectedRoute] : {std::pair(46, NO_ROUTE), {47, "mail"}, {50, "mail"}, {51, NO_ROUTE}}) {
         SCOPED_TRACE(testing::Message() << "text with " << length << " characters");
         viewDiskOfPath(12);
         EXPECT_EQ(viewDisk(std::string(size_t(length), 'x'))["routeName"], expectedRoute);
+        // Path 0 leads to the disk with the route "payroll". But the text of this path does not select the disk.
         EXPECT_EQ(viewDisk(formatPathForPlatform(0))["routeName"], expectedRoute);
     }
 
@@ -290,9 +289,9 @@ TEST_F(Views, FormatsEachTypeOfIdentifier)
 
         // The host has one route with this identifier. The bytes behind the identifier must not appear in its text.
         const mplRouteEntry route{convert(row.id), convert({MPL_ID_TEXT, "behind it"}), MPL_ROUTE_VALID};
-        const int offset = 0, count = 1, reserved = 0;
-        setReply(opcodes::ROUTES, bytesOf(offset, count, reserved, route));
-        EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{UDEV, 1, row.expectedText}));
+        const int offset = 0, routeCount = 1, reserved = 0;
+        setReply(opcodes::ROUTES, bytesOf(offset, routeCount, reserved, route));
+        EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{UDEV, routeCount, row.expectedText}));
     }
 }
 
@@ -361,8 +360,9 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
         EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}), row.resultForDisk);
     }
 
-    // Invalid arguments cause no request.
-    agent->replyNormally();
+    // These calls send no request to the agent. With ONLY_SELECT_HOST, the native always fails. All other calls have an
+    // invalid argument. callNative() adds the length of each text, and FrontEnd::callNative() does not.
+    forgetReceivedRequests();
     constexpr int TARGET_NUMBER = 1, LUN = 0, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
                          {host, PORT, TARGETS[1], TARGET_NUMBER, LUN, UNUSED, view, ONLY_SELECT_HOST}),
@@ -382,11 +382,12 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
 {
     // Natives for the multipath driver do not support local ports. But most natives with a host argument select this
     // host, even if they fail. Later natives use the selected host.
+    constexpr int NO_MULTIPATH_DRIVER = 0;  // a result of JniGetMpHostEnabled()
     prepareHost();
     const sim::Port& localPort = port(DIREZOV_G5);
     const HBA_NAME localName = wwpnOf(localPort);
     const Java view = createObject("RendlowTemplate");
-    ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), 0);  // selects this host
+    ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), NO_MULTIPATH_DRIVER);  // selects this host
     agent->replyNormally();
 
     // JniGetMpAdapterNumber() is the exception: it receives the remote host as its argument, but does not select it. So
@@ -399,10 +400,10 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
     constexpr int TARGET_NUMBER = 0, LUN = 1, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
-                         {host, localName, TARGETS[0], TARGET_NUMBER, LUN, UNUSED, view, !ONLY_SELECT_HOST}),
+                         {host, localName, TARGETS[0], TARGET_NUMBER, LUN, UNUSED, view, SELECT_HOST_AND_DISK}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {localName, FIRST_DISK, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, localName}), 0);
+    EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, localName}), NO_MULTIPATH_DRIVER);
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 

@@ -62,10 +62,10 @@ void readRouteToLastDevice(benchmark::State& state)
     storeLe<uint64_t>(&target, MAX_ROUTES - 1);
     measureCall(state, [&] {
         constexpr int TARGET_NUMBER = 0, LUN = 0, UNUSED = 0;
-        constexpr bool ONLY_SELECT_HOST = true;  // with this argument, the native would not read the route
+        constexpr bool SELECT_HOST_AND_DISK = false;  // with `true`, the native would not read the route
         const sim::Java view = FrontEnd::createObject("RendlowTemplate");
         return FrontEnd::callNative("JniGetTargetMpRouteInfo",
-                                    {host, PORT, target, TARGET_NUMBER, LUN, UNUSED, view, !ONLY_SELECT_HOST})
+                                    {host, PORT, target, TARGET_NUMBER, LUN, UNUSED, view, SELECT_HOST_AND_DISK})
             .number();
     });
 }
@@ -90,9 +90,11 @@ void readRouteToLastDeviceWithoutNative(benchmark::State& state)
     };
     // Each call returns 0 if it succeeds. So if one of them fails, the combined status is not 0.
     measureCall(state, [&] {
+        // Search for the device in the paths of all routes.
         RM_STATUS status = RM_IsHostRendlowEnabled(host, PORT, &number, version) | readRoutes();
         for (uint32_t i = 0; i < MAX_ROUTES; ++i)
             status |= readPaths(RM_mplGetPathList, routes->entries[i].routeId, MPL_MAX_PATHS);
+        // Show the paths of its route, which is the last one. Then show the free paths and the exported paths.
         status |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MAX_ROUTES - 1].routeId, MPL_MAX_PATHS);
         status |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MAX_ROUTES);
         // The native reads the exported paths twice. The first call has a buffer for only one path, and fails. It

@@ -95,9 +95,9 @@ protected:
         return FrontEnd::callNative(name, values);
     }
 
-    // The last argument of JniGetTargetMpRouteInfo. With this value, the native selects the host of the path, but not
-    // the disk, and fails.
-    static constexpr bool ONLY_SELECT_HOST = true;
+    // Values for the last argument of JniGetTargetMpRouteInfo. With ONLY_SELECT_HOST, the native selects the host of
+    // the path, but not the disk, and fails.
+    static constexpr bool ONLY_SELECT_HOST = true, SELECT_HOST_AND_DISK = false;
 
     // Selects the disk to which this path of the first port leads, and stores the routes and paths of this disk in
     // `view`. The native does not find the disk if the path is free. Returns the result of the native.
@@ -106,7 +106,7 @@ protected:
         constexpr int UNUSED = 0;
         const auto [board, target, lun] = getAddress(path);
         return callNative("JniGetTargetMpRouteInfo",
-                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, !ONLY_SELECT_HOST});
+                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, SELECT_HOST_AND_DISK});
     }
 
     // ---- The state of the remote host

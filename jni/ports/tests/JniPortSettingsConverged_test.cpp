@@ -35,7 +35,7 @@ protected:
     const sim::TestAgent& agent = resetConvergedAgent("jni-converged-ports=10.93.0.2");
     const HBA_NAME host = agent.host();
     const TestFolder folder;
-    const std::string tags = folder.write("tags.cfg", std::string(120, 't'));
+    const std::string tagsFile = folder.write("tags.cfg", std::string(120, 't'));  // the path of the file
 };
 
 }  // namespace
@@ -59,7 +59,7 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
     const struct {
         const char *native, *opcode;
         JavaList arguments;
-        std::string sent;  // hexadecimal text that the request must contain
+        std::string sent;  // hexadecimal text that the request must contain; for a file, its name without the folder
     } rows[] = {
         {"JniSetPfcThrottle", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000337", numberBytes)},
         {"JniSetVnTagState", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000248", numberBytes)},
@@ -69,7 +69,7 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
          opcodes::SET_ADAPTER_ATTRIBUTE,
          {"8 Gbit/sec"},
          formatAttribute("00000351", "8 Gbit/sec\0"s)},
-        {"JniSetVnTagInfo", opcodes::SET_VNTAG_FILE, {tags}, formatHex("tags.cfg\0"s)},
+        {"JniSetVnTagInfo", opcodes::SET_VNTAG_FILE, {tagsFile}, formatHex("tags.cfg\0"s)},
         {"JniSetPhyPortSpeedSettings",
          opcodes::SET_SPEED,
          {"1Gb", PHY_SPEED_FORCE, 5},
@@ -81,7 +81,8 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native);
-        // The agent refuses the request. testRequestFailures() returns what the agent has received.
+        // The agent refuses the request. testRequestFailures() checks that the native reports this, and returns the
+        // request that the agent has received.
         JavaList arguments{host, ROCE_NIC};
         arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
         const std::string request =
@@ -105,7 +106,7 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
     } rows[] = {
         {"JniSetPfcThrottle", {host, FCOE_FUNCTION, number(37)}, olderAdapterPath + "TxThrottle", "37"},
         {"JniSetVnTagState", {host, FIRST_NIC, number(ON)}, olderAdapterPath + "VNTagState", "Enabled"},
-        {"JniSetVnTagInfo", {host, THIRD_NIC, tags}, olderAdapterPath + "VNTagProfile3/.Provisioned", "tags.cfg"},
+        {"JniSetVnTagInfo", {host, THIRD_NIC, tagsFile}, olderAdapterPath + "VNTagProfile3/.Provisioned", "tags.cfg"},
         {"JniSetPhyPortSpeedSettings",
          {host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 9},
          olderAdapterPath + "DACCableLength",
@@ -120,7 +121,7 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
         EXPECT_EQ(callNative(row.native, row.arguments), RM_STATUS_OK);
         EXPECT_EQ(agent.query("property " + row.property), row.value);
     }
-    EXPECT_EQ(agent.query("file tags.cfg"), readFileContent(tags)) << "the host must have received the whole file";
+    EXPECT_EQ(agent.query("file tags.cfg"), readFileContent(tagsFile)) << "the host must have received the whole file";
 
     // A value that is too large is refused.
     EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), RM_STATUS_ERROR_PARAM_VALUE);
@@ -131,9 +132,9 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
 
     // The attributes of the ports contain the new settings.
     const auto readAttributes = [&](HBA_NAME port) {
-        constexpr bool THREAD_FLAG = false;
+        constexpr bool ON_KNOWN_THREAD = false;
         const Java attributes = createObject("HbaPortAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {host, port, attributes, THREAD_FLAG}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {host, port, attributes, ON_KNOWN_THREAD}), RM_STATUS_OK);
         return attributes;
     };
     EXPECT_EQ(readAttributes(FCOE_FUNCTION)["pfcThrottleState"], 37);

@@ -39,9 +39,10 @@ protected:
     }
     Java readForcedSpeed() const
     {
-        constexpr bool THREAD_FLAG = false;
+        constexpr bool ON_KNOWN_THREAD = false;
         const Java attributes = createObject("HbaPortAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, THREAD_FLAG}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, ON_KNOWN_THREAD}),
+                  RM_STATUS_OK);
         return attributes["forcedLinkSpeed"];
     }
 
@@ -77,7 +78,8 @@ TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
     ASSERT_EQ(setPriority(PRIORITY), RM_STATUS_OK);
 
     // A fabric has up to three priority levels. For each level, Java receives the limits of its range, and the level
-    // itself. If there are fewer than three levels, the low level is missing.
+    // itself. If there are fewer than three levels, the low level is missing. In the simulated fabric, each range
+    // begins with 0.
     constexpr int LOW = 1, MEDIUM = 2, HIGH = 3;
     const std::vector<JavaList> expectedLevels[] = {
         {},

@@ -43,9 +43,9 @@ protected:
     }
     Java readList(const char* native) const
     {
-        constexpr bool THREAD_FLAG = true;  // lets the native call RM_NewThread() and RM_ThreadExit()
+        constexpr bool ON_NEW_THREAD = true;  // lets the native call RM_NewThread() and RM_ThreadExit()
         const Java list = createObject("ArrayList");
-        EXPECT_EQ(callNative(native, {host, name, list, THREAD_FLAG}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {host, name, list, ON_NEW_THREAD}), RM_STATUS_OK);
         return list;
     }
     Java readTargets() const { return readList("JniGetAllNodes"); }

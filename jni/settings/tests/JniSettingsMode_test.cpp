@@ -245,20 +245,21 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
     };
 
     // An invalid TCP port is replaced by the default port. The agent already uses the default
-    // port, so nothing restarts.
+    // port, so nothing restarts. No discovery daemon is running yet.
     constexpr int INVALID_PORT = 80;
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", INVALID_PORT)), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "");
 
     // A new TCP port restarts all services, and the discovery daemon. 0 is also valid as a TCP port.
-    pid_t daemon = 0;
+    constexpr pid_t NO_DAEMON = 0;
+    pid_t daemon = NO_DAEMON;
     for (const int port : {24000, 0}) {
         SCOPED_TRACE(testing::Message() << "port " << port);
         EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", port)), RM_STATUS_OK);
         EXPECT_EQ(takeScriptsOfNative(), RESTART_WITH_DISCOVERY);
         EXPECT_EQ(readMode()[PORT], port);
         daemon = waitForNewDaemon(daemon);
-        EXPECT_NE(daemon, 0) << "a new daemon must run";
+        EXPECT_NE(daemon, NO_DAEMON) << "a new daemon must run";
     }
 
     // The mode without daemons disables the agent. The services still run, and must be stopped for the next test.

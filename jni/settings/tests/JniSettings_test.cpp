@@ -169,9 +169,11 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // Store the alias "old", and replace it by an alias that is too long. The new alias is shortened.
-    const std::string longestAlias(47, '=');
+    // Store the alias "old": testChangeWithJavaExceptions() calls the native several times, and the last call succeeds.
     testChangeWithJavaExceptions("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
+
+    // Replace the alias by an alias that is too long. The new alias is shortened.
+    const std::string longestAlias(47, '=');
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(longestAlias + "===")}), RM_STATUS_OK);
 
     // An alias with a line end is refused, because it could change the line of another port. The native returns the
@@ -190,8 +192,9 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const Java defaults = JavaList{DEFAULT_PORT, "rero", "rero", "root/dovove"};
     EXPECT_EQ(readCredentials(), defaults);
 
-    // Store credentials while the natives print traces. Names and passwords can have 63 characters, so this
-    // user name is shortened.
+    // Store credentials while the natives print traces. The last call of testChangeWithJavaExceptions() succeeds. Names
+    // and passwords can have 63 characters, so this user name is shortened. createCredentials() adds the TCP port 40000
+    // and the namespace "root/other".
     const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {TRACES_ON});
     testing::internal::CaptureStdout();

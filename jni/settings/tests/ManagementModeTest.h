@@ -18,26 +18,28 @@ enum Mode {
 // Returns the settings that the host must have stored in this mode, in the form of readModeSettings().
 inline std::string getExpectedSettings(int mode)
 {
-    const auto format = [](const std::string& managesOthers, const std::string& isManaged, const std::string& isSecure,
-                           const std::string& isManagementHost, const std::string& address,
-                           const std::string& hasDaemons) {
-        return "ClientRemoteOperation:" + managesOthers + " ServerRemoteOperation:" + isManaged +
-               " SecureManagement:" + isSecure + " ManagementHost:" + isManagementHost +
-               " MngmtHostIpAddress:" + address + " DaemonsEnabled:" + hasDaemons;
+    struct Settings {
+        std::string managesOthers = "disabled", isManaged = "disabled", isSecure = "disabled";
+        std::string isManagementHost = "false", address = "", hasDaemons = "enabled";
+    };
+    const auto format = [](const Settings& settings) {
+        return "ClientRemoteOperation:" + settings.managesOthers + " ServerRemoteOperation:" + settings.isManaged +
+               " SecureManagement:" + settings.isSecure + " ManagementHost:" + settings.isManagementHost +
+               " MngmtHostIpAddress:" + settings.address + " DaemonsEnabled:" + settings.hasDaemons;
     };
     switch (mode) {
         case LOCAL:
-            return format("disabled", "disabled", "disabled", "false", "", "enabled");
+            return format({});
         case MANAGED:
-            return format("disabled", "enabled", "disabled", "false", "10.81.0.7", "enabled");
+            return format({.isManaged = "enabled", .address = "10.81.0.7"});
         case FULL:
-            return format("enabled", "enabled", "disabled", "false", "10.81.0.7", "enabled");
+            return format({.managesOthers = "enabled", .isManaged = "enabled", .address = "10.81.0.7"});
         case MANAGING:
-            return format("enabled", "disabled", "disabled", "true", "", "enabled");
+            return format({.managesOthers = "enabled", .isManagementHost = "true"});
         case SECURED:
-            return format("enabled", "disabled", "enabled", "false", "", "enabled");
-        default:
-            return format("disabled", "disabled", "disabled", "false", "", "disabled");
+            return format({.managesOthers = "enabled", .isSecure = "enabled"});
+        default:  // WITHOUT_DAEMONS
+            return format({.hasDaemons = "disabled"});
     }
 }
 

@@ -122,20 +122,22 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
 
 TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
 {
-    constexpr jint REPLACED_CODE = 1;
-    const auto failWithReplacedCode = [](NativeJava& java) {
-        java.runStep({.message = "no text;", .code = REPLACED_CODE}, [&] { return java.readText(jstring(nullptr)); });
+    // This step fails because the text is null. runStep() then prints the message, and replaces the code of the failure
+    // by NEW_CODE.
+    constexpr jint NEW_CODE = 1;
+    const auto failWithNewCode = [](NativeJava& java) {
+        java.runStep({.message = "no text;", .code = NEW_CODE}, [&] { return java.readText(jstring(nullptr)); });
     };
 
-    // The native catches an exception and a missing class, and continues. The third failure ends the native, because
-    // tryCallingJava() catches only exceptions, and a text that is null is no exception.
+    // tryCallingJava() catches only Java exceptions, and runCatchingFailure() catches any failure. So the native
+    // continues after the first two failures. The third failure is no Java exception, and ends the native.
     const auto catchFailures = [&](NativeJava& java) {
         EXPECT_FALSE(java.tryCallingJava([&] { throwInJava(java); })) << "it must report the exception";
         EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
-        java.tryCallingJava([&] { failWithReplacedCode(java); });
+        java.tryCallingJava([&] { failWithNewCode(java); });
     };
     testing::internal::CaptureStdout();
-    EXPECT_EQ(run(catchFailures), REPLACED_CODE);
+    EXPECT_EQ(run(catchFailures), NEW_CODE);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "no class;no text;");
 
     // The exception of the last call can be passed on to Java. So it is still pending when the native has returned.
@@ -262,8 +264,8 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 
 TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
-    // Each Java object that a native uses needs a local reference, and the VM limits their number. The test fails at
-    // its end if the VM has found too many references.
+    // Each Java object that a native uses needs a local reference, and the VM limits their number. The fixture checks
+    // at the end of the test whether the VM has printed a warning about too many references.
     const jint code = run([](NativeJava& java) {
         // Fill a list with names. Each name contains its index in its first two bytes. For the indexes 0, 3, 6 and so
         // on, the function returns null, which is not added to the list.
@@ -282,6 +284,7 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         };
         list.forEach([&](jobject name) { lastIndex = readIndex(name); });
         EXPECT_EQ(lastIndex, INDEX_COUNT - 1);
+        // The loop has also released its reference to the class Wwn. So readWwn() must look up this class again.
         EXPECT_EQ(java.readWwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
         // runInReferenceScope() releases the references of a loop that has no list.
@@ -398,8 +401,9 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. In this test, the
     // method belongs to the class PrintWriter, so the test can compare the printed text.
     //
-    // An attribute with an incomplete value counts as missing. The method then receives the default of the row: the
-    // second argument of row::text() or row::number(). If a row of text has no such argument, its default is "Unknown".
+    // An attribute with an incomplete value counts as missing. The method then receives a default. For example,
+    // row::number(SHORT, -1) describes an argument that comes from the attribute SHORT, and has the default -1. The
+    // default of a text is "Unknown", unless row::text() receives another one.
 
     // The tags of the attributes. The value of SHORT has fewer bytes than a number. The length of CUT is 9, but the
     // block ends after the first byte of its value.
@@ -412,14 +416,16 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
                                         SHORT, 0, 2, 0,  5, 0,
                                         CUT, 0, 9, 0,    'e'};
     // clang-format on
-    const auto repeatFirstLetter = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
+    std::string (*const repeatFirstLetter)(const AttributeValues&) = [](const AttributeValues& values) {
+        return std::string(2, values.text(TEXT)[0]);
+    };
     const struct {
         const char* title;
         std::vector<AttributeRow> arguments;  // of the Java method
         const char* expectedText;
         const char* method = "print";
         jint expectedCode = RM_STATUS_OK;
-    } rows[] = {
+    } cases[] = {
         {"text", {row::text(TEXT)}, "abcd"},
         {"text that is cut off", {row::text(CUT)}, "Unknown"},
         {"missing text", {row::text(ABSENT, notAvail)}, "Not Available"},
@@ -430,7 +436,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
         {"flag", {row::flag(WORD)}, "true"},
         {"bit", {row::bit(WORD, 0)}, "false"},
         {"bit of a wide attribute", {row::bit64(WIDE, 32)}, "true"},
-        {"computed text", {row::computed(+repeatFirstLetter)}, "aa"},
+        {"computed text", {row::computed(repeatFirstLetter)}, "aa"},
         // write("abcd", 1, 2) prints two characters from index 1. The index is not in the block.
         {"several arguments",
          {row::text(TEXT), row::givenByNative<jint>(), row::required(row::number(WORD))},
@@ -438,19 +444,19 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
          "write"},
         {"missing required number", {row::required(row::number(SHORT))}, "", "print", BRIDGE_NO_ATTRIBUTE},
     };
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.title);
+    for (const auto& testCase : cases) {
+        SCOPED_TRACE(testCase.title);
         const jint code = run([&](NativeJava& java) {
             const JavaClass printerClass = java.lookUpClass("java/io/PrintWriter");
             const JavaClass writerClass = java.lookUpClass("java/io/StringWriter");
             const jobject writer = writerClass.constructor<>()();
             const jobject printer = printerClass.constructor<Object<"java/io/Writer">>()(writer);
-            const AttributeSetter print(printerClass, row.method, row.arguments);
+            const AttributeSetter print(printerClass, testCase.method, testCase.arguments);
 
-            constexpr jint INDEX = 1;  // the value for row::given()
+            constexpr jint INDEX = 1;  // the value for row::givenByNative()
             const auto printAttributes = [&] { print(printer, {BLOCK, sizeof BLOCK}, {Argument<jint>(INDEX)}); };
-            EXPECT_EQ(java.runCatchingFailure(printAttributes), row.expectedCode);
-            EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), row.expectedText);
+            EXPECT_EQ(java.runCatchingFailure(printAttributes), testCase.expectedCode);
+            EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), testCase.expectedText);
         });
         EXPECT_EQ(code, RM_STATUS_OK);
     }

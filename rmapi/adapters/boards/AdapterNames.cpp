@@ -98,6 +98,7 @@ RM_STATUS readDefaultWwns(int board, bool sli4, Names& names)
 
     names.wwpn = names.wwnn = convertWwnByteOrder(sli4, address);
     names.wwnn.wwn[0] = NODE;
+    // For the other SLI-3 adapters, the port name is the address itself.
     if (sli4)
         names.wwpn.wwn[0] = PORT;
     else if (isSilvarBoard(AdapterFamily(board)))
@@ -253,15 +254,14 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     storeLastMailboxFailure(m_mailbox);
     const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
     const char* name = m_sli4 ? "mb4" : "mb";
-    // For MBX_WRITE_VOLATILE, the trace has another text, but contains the same values.
     if (m_mailbox.command() == MBX_WRITE_VOLATILE)
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_WRITE_VOLATILE. %s=%d, %s.mbxCommand=0x%x, %s.mbxStatus=0x%x\n",
               call, result, name, m_mailbox.command(), name, m_mailbox.status());
     else
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] %s returnStat: 0x%x; %s.mbxCommand: 0x%x; %s.mbxStatus: 0x%x\n", call,
               result, name, m_mailbox.command(), name, m_mailbox.status());
-    // This number can be a MailboxStatus, and is not an RM_STATUS. Callers convert it with convertWwnStatus()
-    // (WwnRecord.h).
+    // In spite of its type, the returned number is the result of the driver library. Callers convert it into a real
+    // RM_STATUS with convertWwnStatus() (WwnRecord.h).
     return static_cast<RM_STATUS>(result);
 }
 
@@ -294,8 +294,8 @@ RM_STATUS enterWarmStartState(DumpEnvironment& environment)
     return enterAdapterState(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
 }
 
-// Restarts an SLI-3 adapter without its self test. Only ChangeAdapterWWN() needs this restart, so the trace begins with
-// the name of that function.
+// Restarts an SLI-3 adapter without its self test. The driver library already repeats the command while the adapter is
+// busy. If the restart still fails, this function repeats it, too.
 RM_STATUS restartWithoutSelfTest(int board)
 {
     constexpr int ATTEMPTS = 5;
@@ -311,10 +311,9 @@ RM_STATUS restartWithoutSelfTest(int board)
         if (result == KDL_OVERHEATED)
             return RM_STATUS_ERROR_HBA_OVERHEAT;
 
-        // A mailbox status for which there is no RM_STATUS is returned unchanged. 0 would mean success, so it is
-        // replaced.
         const uint16_t reason = mailbox.status();
-        status = convertMailboxStatusToRmStatus(reason, reason ? reason : RM_STATUS_ERROR);
+        const RM_STATUS statusForOtherReasons = reason ? reason : RM_STATUS_ERROR;  // not 0, which would mean success
+        status = convertMailboxStatusToRmStatus(reason, statusForOtherReasons);
         // The adapter is too hot, has failed or does not reply. So the command is not repeated.
         if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
             reason == MAILBOX_STATUS_TIMEOUT)
@@ -381,7 +380,8 @@ RM_STATUS changeFlashNames(int board, const Names& names)
 RM_STATUS changeVolatileNames(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
-    if (!allowRestartUnlessHalfWritten(board))  // with half-written firmware, the adapter would not start again
+    if (!allowRestartUnlessFirmwareIsHalfWritten(
+            board))  // with half-written firmware, the adapter would not start again
         return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())

@@ -227,14 +227,13 @@ static ListedPort readPortFromHbaApi(int index)
 
 // Reads all ports that the HBA API lists. If some data cannot be read, tries again.
 //
-// An entry of the HBA API can lack the name of its adapter. Such an entry never gets a name, so it is not read again.
-// But it makes the first attempt incomplete. In the next attempt, GetNumberOfHbaAdapters() adds a new entry for the
-// same adapter at the end of the list, and this entry is read.
+// A second attempt is also necessary if an entry has no adapter name. The entry never gets a name. But when
+// GetNumberOfHbaAdapters() is called again, it adds a new entry for the same adapter at the end of the list.
 static std::vector<ListedPort> readPortsFromHbaApi()
 {
     std::vector<ListedPort> ports;
     readWithRetries([&] {
-        bool isComplete = true;  // all entries that this attempt reads are complete
+        bool hasReadAll = true;
         const auto count = int(GetNumberOfHbaAdapters());
         for (int index = 0; index < count; ++index) {
             if (index == int(ports.size()))  // a new entry
@@ -243,9 +242,9 @@ static std::vector<ListedPort> readPortsFromHbaApi()
                 ports[index] = readPortFromHbaApi(index);
             else  // the entry is complete, or will never get a name
                 continue;
-            isComplete &= ports[index].isComplete;
+            hasReadAll &= ports[index].isComplete;
         }
-        return isComplete;
+        return hasReadAll;
     });
     return ports;
 }
@@ -253,13 +252,13 @@ static std::vector<ListedPort> readPortsFromHbaApi()
 static void readPortNames(std::span<BoardMapEntry> boards)
 {
     readWithRetries([&] {
-        bool isComplete = true;
+        bool hasReadAll = true;
         for (size_t board = 0; board < boards.size(); ++board) {
             HBA_NAME& port = boards[board].wwpn;
             const bool wasReadBefore = !(port == HBA_NAME{});
-            isComplete &= wasReadBefore || readPortWwn(int(board), port) == KDL_OK;
+            hasReadAll &= wasReadBefore || readPortWwn(int(board), port) == KDL_OK;
         }
-        return isComplete;
+        return hasReadAll;
     });
 }
 

@@ -52,13 +52,13 @@ int IsPCIExpressUsingBoardNum(int board)
     if (board < 0)
         return BUS_UNKNOWN;
     const uint32_t family = AdapterFamily(board);
-    const int bus = IsPCIExpressUsingDeviceID(family);
-    // IsPCIExpressUsingDeviceID() also returns BUS_DRAXIL if the family is unknown. Board numbers from MAX_BOARDS are
-    // functions of converged adapters, which never belong to the family Draxil. So the family of this function is
-    // unknown.
-    if (bus == BUS_DRAXIL && board >= MAX_BOARDS)
+    const auto bus = BusKind(IsPCIExpressUsingDeviceID(family));
+    // BUS_DRAXIL also stands for an unknown family. If a converged adapter has an unknown family, it counts as
+    // Bandcore.
+    const bool isConvergedAdapter = board >= MAX_BOARDS;
+    if (isConvergedAdapter && bus == BUS_DRAXIL)
         return BUS_BANDCORE;
-    return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
+    return isKettirWithCaskelBus(board, family) ? BUS_CASKEL : bus;
 }
 
 // In spite of its name, this function returns the BusKind of an adapter.

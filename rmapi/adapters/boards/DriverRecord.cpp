@@ -25,11 +25,12 @@ static int readRecordWithNamesOnly(int board, KdlDrvInfo& info)
 int readDriverAndPortInfo(int board, KdlDrvInfo& info)
 {
     if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
+        // Read the old version of the record. If this fails too, another attempt with the new version is useless.
         KdlDrvInfo names;
         if (const int failed = readRecordWithNamesOnly(board, names))
             return failed;
-        // The first attempt can fail for a temporary reason. If the second attempt fails too, the driver does not
-        // support the newer version of the record.
+        // The first attempt may have failed for a temporary reason, so try the new version again. If this fails, the
+        // driver does not support it.
         if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
             info = names;
     }

@@ -44,16 +44,23 @@ EntryList<List> makeEntryList(uint32_t List::*count, uint32_t capacity)
 template <typename List, typename Result, typename Read>
 EntryList<List> readEntryList(uint32_t List::*count, uint32_t capacity, Result& result, Read read)
 {
-    for (bool isFirstCall = true;; isFirstCall = false) {
-        EntryList<List> list = makeEntryList(count, capacity);
+    EntryList<List> list = makeEntryList(count, capacity);
+    if (!list)
+        return list;
+    result = read(list.get());
+
+    const uint32_t requiredCapacity = (*list).*count;
+    if (result != 0 && requiredCapacity > capacity) {
+        capacity = requiredCapacity;
+        list.reset();  // releases the memory before the larger list is created
+        list = makeEntryList(count, capacity);
         if (!list)
             return list;
         result = read(list.get());
-        uint32_t& reported = (*list).*count;
-        if (result == 0 && reported > capacity)
-            reported = capacity;
-        if (result == 0 || reported <= capacity || !isFirstCall)
-            return list;
-        capacity = reported;
     }
+
+    uint32_t& reported = (*list).*count;
+    if (result == 0 && reported > capacity)
+        reported = capacity;
+    return list;
 }

@@ -281,11 +281,11 @@ static bool containsSubsystem(const VariantIds& ids, uint16_t subsystem, uint16_
     return subsystem && std::ranges::find(ids.subsystems, subsystem) != std::end(ids.subsystems);
 }
 
-// Returns 1 if these PCI ids belong to one of the given special models (see Variant).
-static int arePciIdsOfModel(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
+// Returns 1 if these PCI ids belong to one of the special models. The parameter models combines values of Variant.
+static int arePciIdsOfModel(uint32_t models, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     for (const VariantIds& ids : VARIANTS)
-        if ((ids.variant & variants) && ids.isDevice(device) && containsSubsystem(ids, subsystem, subsystemVendor))
+        if ((ids.variant & models) && ids.isDevice(device) && containsSubsystem(ids, subsystem, subsystemVendor))
             return 1;
     return 0;
 }
@@ -395,16 +395,16 @@ static int matchesDeviceId(int board, int (*isDevice)(uint32_t device))
     return getOrReadPciIds(board, ids) && isDevice(ids.device);
 }
 
-static int arePciIdsOfModel(uint32_t variants, const PciIds& ids)
+static int arePciIdsOfModel(uint32_t models, const PciIds& ids)
 {
-    return arePciIdsOfModel(variants, ids.device, ids.subsystem, ids.subsystemVendor);
+    return arePciIdsOfModel(models, ids.device, ids.subsystem, ids.subsystemVendor);
 }
 
-// Like arePciIdsOfModel(), for an adapter of this host.
-static int isBoardOfModel(int board, uint32_t variants)
+// Returns 1 if the adapter is one of these special models. The parameter models combines values of Variant.
+static int isBoardOfModel(int board, uint32_t models)
 {
     PciIds ids;
-    return getOrReadPciIds(board, ids) && arePciIdsOfModel(variants, ids);
+    return getOrReadPciIds(board, ids) && arePciIdsOfModel(models, ids);
 }
 
 // clang-format off
@@ -448,15 +448,16 @@ uint32_t findSilvarFamily(const PciIds& ids)
     return arePciIdsOfModel(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
 }
 
-// Returns 1 if the adapter belongs to Silvar, and then also stores its family code.
+// Returns 1 if this is a Silvar adapter. Then also stores its family code, because there are several codes for Silvar.
 int IsSilvar(int board, uint32_t* family)
 {
     PciIds ids;
     if (!family || !getOrReadPciIds(board, ids))
         return 0;
-    if (!findSilvarFamily(ids))  // the adapter belongs to another family
+    const uint32_t silvarFamily = findSilvarFamily(ids);
+    if (!silvarFamily)  // this is no Silvar adapter
         return 0;
-    *family = findSilvarFamily(ids);
+    *family = silvarFamily;
     return 1;
 }
 

@@ -65,7 +65,8 @@ public:
 
     bool hasFailed() const { return m_hasFailed; }
 
-    bool isVariant() const { return adapters[m_board].flags & KDL_BOARD_VARIANT; }
+    // Returns true if the driver has marked the adapter as a special model of its family.
+    bool hasVariantFlag() const { return adapters[m_board].flags & KDL_BOARD_VARIANT; }
     // Returns true if another function of the same PCI device is also in the table of adapters.
     bool isDualChannel() const
     {
@@ -219,13 +220,13 @@ static constexpr Rule RULES[] = {
     // Draxil
     {0x0020, ANY, 0xF700},
 
-    {0x0021, ANY, 0xF185, callBoardCheck<&BoardInspection::isVariant>},
+    {0x0021, ANY, 0xF185, callBoardCheck<&BoardInspection::hasVariantFlag>},
     {0x0021, ANY, 0xF800},
 
-    {0x0025, ANY, 0xF185, callBoardCheck<&BoardInspection::isVariant>},
+    {0x0025, ANY, 0xF185, callBoardCheck<&BoardInspection::hasVariantFlag>},
     {0x0025, ANY, 0xF802},
 
-    {0x0026, ANY, 0xF912, callBoardCheck<&BoardInspection::isVariant>},
+    {0x0026, ANY, 0xF912, callBoardCheck<&BoardInspection::hasVariantFlag>},
     {0x0026, 0xF095, 0xF295},
     {0x0026, ANY, 0xF902},
 
@@ -245,28 +246,11 @@ static constexpr uint16_t SLI4_FAMILIES[] = {
     0x0704, 0x0214, 0x0714, 0x0724, 0xE200, 0xE260, 0xE300, 0xF400, 0xF500,
 };
 
-RM_STATUS readFamily(int board, uint32_t& family)
+// Finds the family of an SLI-3 adapter in the table RULES. Reads the id of its chip for this.
+static RM_STATUS readFamilyOfSli3Adapter(int board, uint16_t device, uint32_t& family)
 {
-    family = 0;
-    const uint16_t device = getBoardPciInfo(board).device;
-    const bool isSli4Device = getSliLevelOfDevice(device) == KDL_SLI_4;
-    BoardInspection inspection(board);
-    // For some device ids, the family is known without a command to the adapter. All device ids that begin with the
-    // byte F3 belong to the family 0xF300. The id 0xF085 belongs to two families, which a flag of the driver
-    // distinguishes.
-    if (device >> 8 == 0xF3)
-        family = 0xF300;
-    else if (device == 0xF085)
-        family = inspection.isVariant() ? 0xF185 : 0xF085;
-    else if (isSli4Device)
-        family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
-    // No command is necessary if the family has been found, or if there is certainly none: the board is not in the list
-    // of the driver (device 0), or the device id is unknown, but belongs to an SLI-4 adapter. RM_STATUS_OK together
-    // with family 0 means that the adapter belongs to no known family.
-    if (family || !device || isSli4Device)
-        return RM_STATUS_OK;
-
     const uint16_t chip = ReadJedecID(board);
+    BoardInspection inspection(board);
     for (const Rule& rule : RULES) {
         const bool hasIds = rule.chip == chip && (rule.device == ANY || rule.device == device);
         if (hasIds && (!rule.check || rule.check(inspection))) {
@@ -280,6 +264,25 @@ RM_STATUS readFamily(int board, uint32_t& family)
     family = 0;
     const RM_STATUS noResponse = getReasonForNoReplyToLastCommand();
     return noResponse ? noResponse : RM_STATUS_ERROR_MAILBOX_FAILED;
+}
+
+RM_STATUS readFamily(int board, uint32_t& family)
+{
+    family = 0;  // means that the adapter belongs to no known family
+    const uint16_t device = getBoardPciInfo(board).device;
+    if (!device)  // the driver does not list this board
+        return RM_STATUS_OK;
+
+    // The device id is enough to find the family of all SLI-4 adapters and of some SLI-3 adapters.
+    if (device >> 8 == 0xF3)
+        family = 0xF300;
+    else if (device == 0xF085)  // two families have this device id
+        family = BoardInspection(board).hasVariantFlag() ? 0xF185 : 0xF085;
+    else if (getSliLevelOfDevice(device) == KDL_SLI_4)
+        family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
+    else
+        return readFamilyOfSli3Adapter(board, device, family);
+    return RM_STATUS_OK;
 }
 
 uint32_t GetAdapterFamily(int board)

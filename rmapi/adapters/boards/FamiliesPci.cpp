@@ -204,16 +204,14 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
     const uint32_t firstCapability = config[PCI_CAPABILITY_LIST];
     if (firstCapability < PCI_STD_HEADER_SIZEOF)
         return RM_STATUS_ERROR;
-    const int bus = IsPCIExpressUsingBoardNum(board);
+    const auto bus = BusKind(IsPCIExpressUsingBoardNum(board));
     // Caskel and Pellix adapters have an additional register between the standard header and the first capability.
     if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && firstCapability > PCI_STD_HEADER_SIZEOF)
         std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};
     copyCapabilities(space, record);
-    // Extended capabilities follow after byte 256. They are copied only if the caller has passed at least this many
-    // bytes.
-    constexpr uint32_t MIN_LENGTH_WITH_EXTENDED_CAPABILITIES = sizeof record->bytes;
-    if (length >= MIN_LENGTH_WITH_EXTENDED_CAPABILITIES)
+    // Extended capabilities begin at byte 256. They are copied only if `config` is at least as long as the record.
+    if (length >= sizeof record->bytes)
         copyExtendedCapabilities(space, record);
     return RM_STATUS_OK;
 }
@@ -265,11 +263,7 @@ static bool hasPort(const fs::path& functionFolder, const std::string& portName)
 // Returns the number of the PCI domain to which the adapter of a port belongs.
 int GetDomainNumber(HBA_NAME port)
 {
-    // GetDomainNumUsingLibSysFS() always returns -1 on Linux, because the library that it needs does not exist there.
-    // So the number always comes from GetDomainNumUsingSysDir(). Only numbers from the first function would be limited.
-    constexpr int MAX_DOMAIN = 254;
-    const int domain = GetDomainNumUsingLibSysFS(port);
-    return domain >= 0 && domain <= MAX_DOMAIN ? domain : GetDomainNumUsingSysDir(port);
+    return GetDomainNumUsingSysDir(port);  // GetDomainNumUsingLibSysFS() never finds a domain on Linux
 }
 
 int GetDomainNumUsingLibSysFS(HBA_NAME)

@@ -5,8 +5,6 @@
 
 static constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
 
-// The HBA API can report that its data are stale, and still return them. If the attributes contain the name of the
-// port, they were returned, and can be used.
 static bool containsPortName(const HBA_PORTATTRIBUTES& attributes)
 {
     return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
@@ -25,7 +23,9 @@ RM_STATUS readPortState(int board, uint32_t& state)
     HBA_PORTATTRIBUTES attributes{};
     const HBA_STATUS result =
         readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
-    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && containsPortName(attributes)))
+    // The HBA API can report that the attributes are stale, and still return them. They then contain the port name.
+    const bool hasStaleAttributes = result == HBA_STATUS_ERROR_STALE_DATA && containsPortName(attributes);
+    if (result != HBA_STATUS_OK && !hasStaleAttributes)
         return RM_STATUS_ERROR;
     state = attributes.PortState;
     return RM_STATUS_OK;
@@ -51,8 +51,9 @@ PortSemaphore::~PortSemaphore()
     releaseHbaSemaphore(m_port);
 }
 
-HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber)
-    : m_adapter(port), m_textBeforeTraceNumber(textBeforeTraceNumber)
+// The last two parameters appear only in the trace "CALLER: calling releaseHbaSemaphoreSEPARATOR(3)".
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* traceSeparator)
+    : m_adapter(port), m_traceSeparator(traceSeparator)
 {
     if (m_adapter)  // otherwise status() returns RM_STATUS_ERROR_NOT_FOUND
         m_semaphore.emplace(port, m_adapter.handle(), caller);
@@ -67,8 +68,8 @@ RM_STATUS HbaApiPort::status() const
 }
 
 // Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
-// that, acceptsStaleData() decides whether the caller can use them. One of the trace numbers appears in the trace, and
-// says how the read operation ended.
+// that, acceptsStaleData() decides whether the caller can use them. One of the trace numbers later appears in a trace,
+// and says how the read operation ended.
 template <typename Read, typename AcceptsStaleData>
 RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData)
 {
@@ -83,7 +84,7 @@ RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, Acc
             status = HBA_STATUS_OK;
     }
     const int traceNumber = status == HBA_STATUS_OK ? numbers.success : traceNumberOfFailure;
-    m_semaphore->setTraceNumber(traceNumber, m_textBeforeTraceNumber);
+    m_semaphore->setTraceNumber(traceNumber, m_traceSeparator);  // traced when the semaphore is released
     return status;
 }
 

@@ -22,10 +22,10 @@ public:
 
     explicit operator bool() const { return m_isHeld; }
     // Sets the trace number. It says how the work of the caller has ended, and appears in the trace when the semaphore
-    // is released, for example as "releaseHbaSemaphore(5)". `textBefore` stands between the name and the number.
-    void setTraceNumber(int number, const char* textBefore)
+    // is released, for example as "releaseHbaSemaphore(5)". `separator` is the text before the opening parenthesis.
+    void setTraceNumber(int number, const char* separator)
     {
-        snprintf(m_traceNumber, sizeof m_traceNumber, "%s(%d)", textBefore, number);
+        snprintf(m_traceNumber, sizeof m_traceNumber, "%s(%d)", separator, number);
     }
 
 private:
@@ -41,9 +41,9 @@ class HbaApiPort {
 public:
     // The last two arguments appear only in the trace when the semaphore is released, for example as
     // "buildPortStatistics: calling releaseHbaSemaphore (3)". `caller` is the name of the calling function.
-    // textBeforeTraceNumber is the text before the number, here a blank. The number says how the last read operation
-    // has ended.
-    HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber = "");
+    // traceSeparator is the text before the number, here a blank. The number says how the last read operation has
+    // ended.
+    HbaApiPort(const HBA_NAME& port, const char* caller, const char* traceSeparator = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
     // semaphore could not be acquired. The other functions may be called only if the status is RM_STATUS_OK.
@@ -77,5 +77,5 @@ private:
 
     LocalAdapterHandle m_adapter;
     std::optional<PortSemaphore> m_semaphore;
-    const char* m_textBeforeTraceNumber;
+    const char* m_traceSeparator;
 };

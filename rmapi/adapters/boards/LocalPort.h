@@ -33,8 +33,9 @@ inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
                                 RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {
     bool isSupported = false;
-    const RM_STATUS failed = checkIfFeatureIsSupported(port, feature, isSupported);
-    return failed || isSupported ? failed : statusIfMissing;
+    if (const RM_STATUS failed = checkIfFeatureIsSupported(port, feature, isSupported))
+        return failed;
+    return isSupported ? RM_STATUS_OK : statusIfMissing;
 }
 
 // Lists the board numbers of all ports that have the same serial number as the given port, including this port itself.

@@ -91,35 +91,46 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
     return found;
 }
 
-// Returns true if a board number now belongs to another port, false if it still belongs to its owner, and nothing if
-// this is unknown; see the table in NumberOwners.h. The owner is the port that had the number when the board map was
-// built. currentName is the WWPN that the driver now reports for the number. If the owner is found, updates
-// owner.sysfsPort.
-std::optional<bool> checkIfNumberHasNewOwner(Owner& owner, const HBA_NAME& currentName)
+// Says which port has a board number now; see the table in NumberOwners.h.
+enum class CheckResult { SamePort, AnotherPort, Unknown };
+
+// Checks whether a board number still belongs to its owner: the port that had the number when the board map was built.
+// currentName is the WWPN that the driver now reports for the number. If the owner is found, updates owner.sysfsPort.
+CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
 {
-    const auto isSamePort = [&](const SysfsPort& port) {
+    const auto isOwner = [&](const SysfsPort& port) {
         return port.name == currentName && port.function == owner.sysfsPort.function;
     };
     // Usually the port still has the same entry in sysfs. Then it is not necessary to read all entries.
-    if (const auto port = readSysfsPort(owner.sysfsPort.host); port && isSamePort(*port))
-        return false;
+    if (const auto port = readSysfsPort(owner.sysfsPort.host); port && isOwner(*port))
+        return CheckResult::SamePort;
     const std::vector<SysfsPort> ports = readSysfsPorts();
-    if (const auto samePort = std::ranges::find_if(ports, isSamePort); samePort != ports.end()) {
-        owner.sysfsPort = *samePort;
-        return false;
+    if (const auto port = std::ranges::find_if(ports, isOwner); port != ports.end()) {
+        owner.sysfsPort = *port;
+        return CheckResult::SamePort;
     }
-    // The stored PCI function of the port does not have this name. But if the name is still the one in the board map,
-    // this is the same port. For example, its adapter was removed and inserted again, and so has a new PCI function.
+    // The name has not changed, so this is the same port. It can have a new PCI function, for example because its
+    // adapter was removed and inserted again.
     if (currentName == owner.originalName) {
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
-        return false;
+        return CheckResult::SamePort;
     }
-    // The driver now reports another name (currentName) than when the board map was built. If sysfs contains a port
-    // with this name, that port has another PCI function than the owner, because isSamePort() has not found it. So the
-    // board number now belongs to another port. But if the PCI function of the owner was never read, nothing is proved:
-    // the port in sysfs may be the owner itself, with a new name.
+    // The name is new. If sysfs contains it, it belongs to another PCI function than that of the owner, and so to
+    // another port. But if the PCI function of the owner is not known, this can also be the owner with a new name.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
-    return isInSysfs && owner.sysfsPort.function ? std::optional(true) : std::nullopt;
+    const bool isFunctionOfOwnerKnown = owner.sysfsPort.function != 0;
+    return isInSysfs && isFunctionOfOwnerKnown ? CheckResult::AnotherPort : CheckResult::Unknown;
+}
+
+// Returns true if the result of the last check is still valid. `events` is the current result of countDeviceEvents(),
+// or 0 if the events cannot be counted.
+bool isLastCheckValid(const Owner& owner, uint64_t events, Clock::time_point now)
+{
+    const bool wasFoundSinceLastEvent = events && events == owner.eventsWhenVerified;
+    // If the last check has not found the port, its result is valid only for a short time. Without this pause, each
+    // call could wait a long time for a driver that does not reply.
+    const bool isInPause = events == owner.eventsAtPause && now < owner.pauseEnd;
+    return wasFoundSinceLastEvent || isInPause;
 }
 
 }  // namespace
@@ -147,32 +158,24 @@ bool verifyPortOfBoard(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
-    // If the last check has found the port, its result is valid until the next device event.
-    const bool isUpToDate = events && events == owner.eventsWhenVerified;
-    // If the last check has not found the port, its result is valid until the next device event, but at most until
-    // pauseEnd. Without this pause, each call could wait a long time for a driver that does not reply.
-    const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
-    if (isUpToDate || isInPause)
+    if (isLastCheckValid(owner, events, begin))
         return !owner.isReplaced;
 
-    // Check again whether the board number now belongs to another port. If the driver does not report the name of the
-    // port, the result is unknown, and owner.isReplaced does not change.
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
-    const std::optional<bool> isReplaced = hasName ? checkIfNumberHasNewOwner(owner, currentName) : std::nullopt;
-    if (isReplaced && *isReplaced && !owner.isReplaced)
+    const CheckResult result = hasName ? checkOwnerOfNumber(owner, currentName) : CheckResult::Unknown;
+    if (result == CheckResult::AnotherPort && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
-    owner.isReplaced = isReplaced.value_or(owner.isReplaced);
+    if (result != CheckResult::Unknown)
+        owner.isReplaced = result == CheckResult::AnotherPort;
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
 
     // If the PCI function of the port is still unknown, the check is repeated after a pause, because sysfs may contain
     // the port by then.
-    //
-    // The number of events must be stored last, because it makes the other members of `owner` valid. Other threads of
-    // this process wait for the lock. But if another thread calls fork() now, the child process gets new locks and an
-    // incomplete copy of `owner`. With the old number of events, it repeats the check.
-    if (isReplaced == false && owner.sysfsPort.function) {
+    if (result == CheckResult::SamePort && owner.sysfsPort.function) {
+        // This member must be changed last, because it makes the others valid. If another thread calls fork() now, the
+        // child process gets an incomplete copy of `owner`. With the old number of events, it repeats the check.
         owner.eventsWhenVerified = events;
     } else {
         constexpr int PAUSE_FACTOR = 10;  // the pause is ten times as long as the check

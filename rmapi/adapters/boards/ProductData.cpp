@@ -192,7 +192,8 @@ static RM_STATUS readVpdRegionThroughDriver(int board, uint8_t* data, uint32_t& 
 static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint32_t& length)
 {
     constexpr uint32_t BYTES_TO_READ = 1000;  // of the region in an SLI-3 adapter; at most 1024 are possible
-    if (board >= MAX_BOARDS)
+    const bool isNicOrIscsi = board >= MAX_BOARDS;
+    if (isNicOrIscsi)
         return CRM_NIC_iSCSI_GetVPD(port, data, &length);
     const uint32_t family = AdapterFamily(board);
     if (isBandcoreFCoEBoard(family))
@@ -222,8 +223,7 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     uint8_t raw[RM_VPD_SIZE] = {};
     uint32_t rawLength = sizeof raw;
     if (const RM_STATUS failed = readRawVpd(port, board, raw, rawLength)) {
-        // If readRawVpd() has failed before it has set rawLength, rawLength is still the size of `raw`. In this case,
-        // *length remains the size of the caller's buffer.
+        // Some read operations set rawLength to 0 when they fail. Then the caller also receives the length 0.
         if (rawLength == 0)
             *length = 0;
         return failed;

@@ -17,8 +17,8 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size)
     return int(count);
 }
 
-// Only on a big-endian host, `size` can reduce the number of bytes that are copied. On other hosts, the function always
-// reads and writes all 18 bytes.
+// Copies SCSI sense data, and converts their numbers to the byte order of the host. Callers must pass a `size` of at
+// least 18, because the function copies all 18 bytes on most hosts, whatever the size is.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr uint32_t SENSE_SIZE = 18;

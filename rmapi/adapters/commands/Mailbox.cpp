@@ -90,11 +90,8 @@ void copyMailboxBytes(const Copy& piece, const void* source, void* destination)
 // name, a failure on an SLI-4 adapter is traced under this name.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    // Commands with the form Either are sent in an extended mailbox if the adapter supports it. They read counters.
-    // Commands with the form Sli4Only need an SLI-4 adapter. They read the configuration or the topology.
-    constexpr uint32_t COUNTER_RETRIES = 10, CONFIG_RETRIES = 1;
     const bool extended = command.form != Plain && RizIsSli4(board);
-    if (command.form == Sli4Only && !extended)
+    if (command.form == Sli4Only && !extended)  // older adapters do not support this command
         return RM_STATUS_ERROR;
 
     Sli4Mailbox mailbox{};
@@ -105,10 +102,13 @@ int sendCommand(int board, const Command& command, const void* record, void* out
         copyMailboxBytes(piece, record, mailbox.bytes);
 
     int failed;
-    if (extended)
-        failed = sendExtendedMailbox(board, mailbox, command.form == Either ? COUNTER_RETRIES : CONFIG_RETRIES);
-    else
+    if (extended) {
+        // The commands with the form Sli4Only read the configuration or the topology. The others read counters.
+        constexpr uint32_t CONFIG_RETRIES = 1, COUNTER_RETRIES = 10;
+        failed = sendExtendedMailbox(board, mailbox, command.form == Sli4Only ? CONFIG_RETRIES : COUNTER_RETRIES);
+    } else {
         failed = sendMailboxAndRecordFailure(board, mailbox, command.outSize);
+    }
     if (failed && extended && function)
         trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
               function, board, command.code, failed, mailbox.status());
@@ -162,8 +162,11 @@ static void traceFailure(int board, int result, int attempt, uint8_t command, ui
     }
 }
 
-// The result says why the last attempt failed. It is a status code only if the adapter is too hot. Mailbox.h lists all
-// results.
+// Returns 0 on success. After a failure, the kind of the result depends on the reason:
+// - the adapter is too hot: RM_STATUS_ERROR_HBA_OVERHEAT
+// - the adapter has failed, has timed out, or its mailbox is busy: the MailboxStatus
+// - the driver is busy: the result of the driver library
+// - any other reason: -1
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 {
     constexpr int ATTEMPTS = 16;
@@ -191,8 +194,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // The mailbox or the driver is busy. If this was the last attempt, the function returns lastFailure: the
-        // mailbox status if the mailbox is busy, or the result of the driver library if the driver is busy.
+        // The mailbox or the driver is busy, so try again.
         lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
@@ -294,16 +296,15 @@ RM_STATUS getReasonForNoReplyToLastCommand()
 // stores RM_STATUS_OK, even if the adapter has refused the command.
 void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus)
 {
-    // KDL_NOT_SUPPORTED is the same number as KDL_MAILBOX_FAILED: the adapter has replied, and refused the command. A
-    // mailbox status usually also comes from the adapter. The code below handles the statuses that mean the opposite.
-    const bool hasReplied = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
+    // KDL_MAILBOX_FAILED means that the adapter has refused the command, and so has replied. A mailbox status usually
+    // also comes from the adapter.
+    const bool hasReplied = result == KDL_OK || result == KDL_MAILBOX_FAILED || mailboxStatus != 0;
     RM_STATUS reason = hasReplied ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED) {
         reason = RM_STATUS_ERROR_HBA_OVERHEAT;
     } else if (result != KDL_OK) {
-        // The mailbox status says why the adapter did not reply. The driver library sometimes returns this status as
-        // its result. convertMailboxStatusToRmStatus() does not change the reason if its first argument is any other
-        // number.
+        // But some mailbox statuses mean that the adapter did not reply, for example MAILBOX_STATUS_TIMEOUT. The driver
+        // library sometimes returns such a status as its result. All other numbers do not change the reason.
         reason = convertMailboxStatusToRmStatus(mailboxStatus, reason);
         reason = convertMailboxStatusToRmStatus(result, reason);
     }
@@ -312,7 +313,7 @@ void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus)
 
 // ---- Rings, links, configuration
 
-// Reads the non-volatile (NV) parameters of a port, and copies word 1 of the reply to *out.
+// Reads the non-volatile (NV) parameters of a port. *out receives only word 1 of the reply, whose meaning is not known.
 int ReadNvparms(int board, uint32_t* out)
 {
     return sendAndCopyReply(board, READ_NVPARMS, out);
@@ -334,8 +335,9 @@ int ConfigLink(int board, const uint32_t* record)
     return sendAndIgnoreReply(board, CONFIG_LINK, record);
 }
 
-// Reads the settings of the link, which ConfigLink() writes. They have the same offsets in both records. The meaning of
-// the other bytes is not known. The function has the name of its mailbox command (MBX_PART_SLIM).
+// Reads the settings of the link, which ConfigLink() writes. In `out`, they have the same offsets as in the record for
+// ConfigLink(). The meaning of the other bytes is not known. The function has the name of its mailbox command
+// (MBX_PART_SLIM).
 int PartSlim(int board, uint8_t out[40])
 {
     return sendAndCopyReply(board, PART_SLIM, out);
@@ -479,7 +481,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total)
 {
     constexpr int OUT_SIZE = 120;
-    constexpr size_t REQUEST = 4, REGION = 8, LENGTH = 10;  // offsets in the mailbox
+    constexpr size_t REQUEST = 4, REGION = 8, LENGTH = 10, REGION_SIZE = 16;  // offsets in the mailbox
     if (length > sizeof(SliMailbox) - SliMailbox::DATA_START)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
@@ -487,7 +489,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     mailbox.bytes[REQUEST] = KDL_REGION_WRITE;
     storeLe(mailbox.bytes + REGION, region);
     storeLe(mailbox.bytes + LENGTH, length);
-    mailbox.setWord(4, total);
+    storeLe(mailbox.bytes + REGION_SIZE, total);
     memcpy(mailbox.data(), data, length);
     return sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE);
 }
@@ -519,7 +521,8 @@ RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4])
     return SLI_CFG_GetResetNeededStatus_V0(board, record);
 }
 
-// Like GetResetNeededStatus_V0(), but also reads whether other changes are waiting for the reset.
+// Like GetResetNeededStatus_V0(), but also reads whether other changes are waiting for the reset. ObjectStore.h
+// describes the bytes of the record.
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
 {
     return SLI_CFG_GetResetNeededStatus_V1(board, record);
@@ -537,7 +540,7 @@ int Restart(int board, int, int)
 // when the caller returns it to the driver.
 int AutomaticRestart(int board, int, int)
 {
-    if (!allowRestartUnlessHalfWritten(board))
+    if (!allowRestartUnlessFirmwareIsHalfWritten(board))
         return KDL_NOT_SUPPORTED;
     addCrashRecoveryMarks(board, IN_EXCLUSIVE_ACCESS);
     const int failed = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
@@ -551,7 +554,7 @@ int AutomaticRestart(int board, int, int)
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
-    if (!allowRestartUnlessHalfWritten(board))
+    if (!allowRestartUnlessFirmwareIsHalfWritten(board))
         return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     riz_usleep(PAUSE_US);
@@ -586,7 +589,7 @@ static int waitForBitInHostStatusRegister(int board, uint32_t bit, bool& isSet)
             return MBX_REGISTER_READ_FAILED;
         --readsLeft;
     } while (!(status & bit) && readsLeft);
-    isSet = readsLeft > 0;  // the last read does not count, even if it has found the bit
+    isSet = readsLeft > 0;  // the last read does not count, even if it has found the bit; the reason is not known
     return 0;
 }
 

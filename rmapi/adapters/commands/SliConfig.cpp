@@ -19,8 +19,8 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     constexpr uint32_t OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75, ALREADY_SET = 103, NO_SWITCH = 167;
 
     // The first row that matches determines the status.
-    // ALREADY_SET means that the adapter already has the requested setting. Most rows report this as success. One row
-    // returns RM_STATUS_ERROR_TRUNKING_SAME_MODE, which the callers of SC_Perform_FCSetTrunkMode() need.
+    // ALREADY_SET means that the adapter already has the requested setting. This is usually a success. But the callers
+    // of SC_Perform_FCSetTrunkMode() need a separate status for it: RM_STATUS_ERROR_TRUNKING_SAME_MODE.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -38,10 +38,11 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
         {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, ANY, OLD_FIRMWARE, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        // The next three rows make sure that the last row applies only to other values of mailboxStatus.
+        // All other outcomes with one of these three mailbox statuses are failures, even with ALREADY_SET.
         {KDL_MAILBOX_FAILED, 0, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
+        // Any other mailbox status
         {KDL_MAILBOX_FAILED, ANY, ANY, ALREADY_SET, RM_STATUS_OK},
     };
     const auto matches = [](uint32_t value, uint32_t expected) { return expected == ANY || value == expected; };
@@ -108,7 +109,7 @@ public:
 
     RM_STATUS send(int board);
     RM_STATUS read(int board);
-    RM_STATUS insertPortNumberAndSend(int board, uint8_t& field, uint8_t linkType);
+    RM_STATUS insertPortNumberAndSend(int board, size_t offset, uint8_t linkType);
     int kdlStatus() const { return m_kdlStatus; }
     // Returns true if the adapter has executed the command. Check this, because send() returns RM_STATUS_OK for some
     // commands that the adapter has refused.
@@ -143,35 +144,37 @@ RM_STATUS Exchange::send(int board)
 }
 
 // Sends a command that reads something. If the buffer still contains the request afterwards, the adapter may not have
-// written a response. In this case the function sends the command once more, and returns the result of the second
-// attempt.
+// written a response. In this case the function sends the command once more.
 RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox request = *this;
-    const RM_STATUS status = send(board);
-    if (!succeeded() || !hasSameContent(request))
-        return status;
-    ConfigMailbox::operator=(request);
-    return send(board);
+    RM_STATUS status = send(board);
+    if (succeeded() && hasSameContent(request)) {
+        ConfigMailbox::operator=(request);
+        status = send(board);
+    }
+    // If the adapter refuses a command because it already has the requested setting, send() returns RM_STATUS_OK. This
+    // is right for a command that changes something. But here it means that there is no response.
+    return status == RM_STATUS_OK && !succeeded() ? RM_STATUS_ERROR_MAILBOX_FAILED : status;
 }
 
 // The link type in the upper two bits of a port number.
 constexpr uint8_t NO_LINK_TYPE = 0, FIBRE_CHANNEL_LINK = 0x40;
 
-// Writes the number of the physical port to a field of the request, and sends the request. If the adapter does not
-// reply when the number is read, the request is not sent. With a wrong number, the adapter would refuse the request,
-// and the caller could not know that only the number was wrong.
+// Writes the number of the physical port into the request, at this offset of the payload, and sends the request. If the
+// adapter does not reply when the number is read, the request is not sent. With a wrong number, the adapter would
+// refuse the request, and the caller could not know that only the number was wrong.
 //
 // If the adapter replies, but refuses to report the number, the request is sent with an invalid number. The caller then
 // receives the adapter's status for the request itself.
-RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t linkType)
+RM_STATUS Exchange::insertPortNumberAndSend(int board, size_t offset, uint8_t linkType)
 {
     constexpr uint8_t NUMBER_MASK = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
         if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
-    field = linkType | (number & NUMBER_MASK);
+    payload()[offset] = linkType | (number & NUMBER_MASK);
     return send(board);
 }
 
@@ -253,10 +256,6 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.read(board);
     isSet = exchange.succeeded() && exchange.payload()[INDICATOR] & 1;
-    // If the adapter refuses a command because it already has the requested setting, read() returns RM_STATUS_OK. This
-    // is right for a command that changes something. But here it means that there is no response with the indicator.
-    if (status == RM_STATUS_OK && !exchange.succeeded())
-        return RM_STATUS_ERROR_MAILBOX_FAILED;
     return status;
 }
 
@@ -296,9 +295,7 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
     constexpr uint8_t PORT_NAMES = 1, LINK_NAMES = 2;
     exchange.payload()[0] = linkType ? LINK_NAMES : PORT_NAMES;
     const RM_STATUS status = exchange.read(board);
-    // The driver does not support longer mailboxes. For this failure, SliConfig.h defines the status RM_STATUS_ERROR,
-    // unlike for the other functions.
-    if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED)  // the driver does not support the extended mailbox
         return RM_STATUS_ERROR;
     if (exchange.succeeded())
         memcpy(names, exchange.payload(), 4);
@@ -306,10 +303,6 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
           "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
           "pSubRsp->port3_name=%d\n",
           names[0], names[1], names[2], names[3]);
-    // Without a response, RM_STATUS_OK means only that the adapter has refused the command for a harmless reason; see
-    // SC_GetOEMIndicator(). The names could not be read.
-    if (status == RM_STATUS_OK && !exchange.succeeded())
-        return RM_STATUS_ERROR_MAILBOX_FAILED;
     return status;
 }
 
@@ -323,10 +316,10 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
     const uint8_t* details = exchange.payload();
     const auto read16Bits = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
     const auto read32Bits = [&](size_t offset) { return loadLe<uint32_t>(details + offset); };
-    // The arguments are offsets in the reply. PhyConfig contains the fields in the order of the reply, except that the
-    // fields at 8 and 10 are exchanged, and those at 12 and 14.
-    *config = {
-        {read16Bits(0), read16Bits(2), read32Bits(4), read16Bits(10), read16Bits(8), read16Bits(14), read16Bits(12)}};
+    // Offsets in the reply. The meaning of the other fields is not known. PhyConfig has another order than the reply.
+    constexpr size_t TRANSCEIVER_TYPE = 0, INTERFACE_TYPE = 2, SPEED = 10;
+    *config = {{read16Bits(TRANSCEIVER_TYPE), read16Bits(INTERFACE_TYPE), read32Bits(4), read16Bits(SPEED),
+                read16Bits(8), read16Bits(14), read16Bits(12)}};
     return RM_STATUS_OK;
 }
 
@@ -341,7 +334,7 @@ static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t 
     if (capacity < VPD_SIZE)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     const RM_STATUS status = exchange.send(board);
-    if (exchange.kdlStatus() != KDL_OK)
+    if (exchange.kdlStatus() != KDL_OK)  // after other failures, *length does not change
         *length = 0;
     if (status)
         return status;
@@ -403,20 +396,19 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 
 // ---- Features
 
-// Sets a feature. The request contains the number of the feature, then `length`, and then the parameters. `length` is
-// the length of the parameters. requestLength is written to the header of the request. Most features expect there the
-// length of all three parts, and others only the length of the parameters.
-static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
-                            const void* parameters)
+// Sets a feature. The payload of the request contains the number of the feature, the length of its parameters, and the
+// parameters. The header of the request also contains a length, which callers pass as lengthInHeader.
+static RM_STATUS setFeature(int board, uint32_t feature, uint32_t length, const void* parameters,
+                            uint32_t lengthInHeader)
 {
     constexpr size_t LENGTH = 4, PARAMETERS = 8;  // offsets in the payload, which begins with the feature
-    constexpr size_t PARAMETERS_OFFSET =
-        ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PARAMETERS;  // in the mailbox
+    constexpr size_t SIZE_BEFORE_PARAMETERS =
+        ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PARAMETERS;
     if (!parameters || length > ConfigMailbox::MAX_AREA_SIZE)
         return RM_STATUS_ERROR_INVALID_ARG;
     ConfigRequest request = SET_FEATURE.request;
-    request.length = requestLength;
-    Exchange exchange(SET_FEATURE, request, PARAMETERS_OFFSET + length);
+    request.length = lengthInHeader;
+    Exchange exchange(SET_FEATURE, request, SIZE_BEFORE_PARAMETERS + length);
     storeLe(exchange.payload(), feature);
     storeLe(exchange.payload() + LENGTH, length);
     memcpy(exchange.payload() + PARAMETERS, parameters, length);
@@ -426,13 +418,15 @@ static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature,
 RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, const void* parameters)
 {
     constexpr uint32_t FIRST_WORDS_SIZE = 8;  // the words with the feature and the length of its parameters
-    return setFeature(board, length + FIRST_WORDS_SIZE, feature, length, parameters);
+    const uint32_t payloadLength = FIRST_WORDS_SIZE + length;
+    return setFeature(board, feature, length, parameters, payloadLength);
 }
 
 RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_t length, const void* parameters)
 {
-    // For this feature, the adapter expects a request length that does not include the first two words.
-    return setFeature(board, length, feature, length, parameters);
+    // For this feature, the adapter expects only the length of the parameters in the header, and not of the payload.
+    const uint32_t lengthInHeader = length;
+    return setFeature(board, feature, length, parameters, lengthInHeader);
 }
 
 // ---- Profile
@@ -496,8 +490,9 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
     if (!registers)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_FEC_ERRORS);
-    exchange.payload()[1] = clear != 0;
-    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, exchange.payload()[0], NO_LINK_TYPE))
+    constexpr size_t PORT_NUMBER = 0, CLEAR = 1;  // offsets in the payload
+    exchange.payload()[CLEAR] = clear != 0;
+    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, PORT_NUMBER, NO_LINK_TYPE))
         return failed;
     memcpy(registers, exchange.payload(), std::min(exchange.receivedResponse().remaining(), REGISTERS_SIZE));
     return RM_STATUS_OK;
@@ -512,12 +507,15 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
     uint8_t flags = state & END_SECOND_SETTING;
     if (state & CHANGE_STATE)
         flags |= state & (IS_DIAGNOSTIC | CHANGE_STATE);
-    exchange.payload()[0] = flags;
-    return exchange.insertPortNumberAndSend(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
+    constexpr size_t FLAGS = 0, PORT_NUMBER = 2;  // offsets in the payload
+    exchange.payload()[FLAGS] = flags;
+    return exchange.insertPortNumberAndSend(board, PORT_NUMBER, FIBRE_CHANNEL_LINK);
 }
 
-// Changes or reads the settings for the D_Port test of a link. With the mode DPORT_MODE_SET_DYNAMIC, *dynamic is the
-// new setting. With DPORT_MODE_QUERY, *dynamic receives the setting.
+// Controls the D_Port test of a link. The mode decides which of the other parameters are used:
+// - DPORT_MODE_SET_DYNAMIC changes the dynamic setting of the port to *dynamic.
+// - DPORT_MODE_TEST starts or stops the test: `enable` is DPORT_START or DPORT_STOP.
+// - DPORT_MODE_QUERY reads the dynamic setting into *dynamic. *valid says whether the adapter has reported the setting.
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
     constexpr uint8_t MODE_MASK = 7, DYNAMIC = 0x10;
@@ -529,8 +527,7 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
     if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
     constexpr size_t PORT_NUMBER = 4;  // offset in the payload
-    const RM_STATUS status =
-        exchange.insertPortNumberAndSend(board, exchange.payload()[PORT_NUMBER], FIBRE_CHANNEL_LINK);
+    const RM_STATUS status = exchange.insertPortNumberAndSend(board, PORT_NUMBER, FIBRE_CHANNEL_LINK);
     if (mode == DPORT_MODE_QUERY) {
         // After a failure the buffer may still contain the request instead of a response.
         constexpr uint8_t IS_VALID = 1, IS_DYNAMIC = 2;
@@ -551,7 +548,8 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_DPORT_RESULTS, SIZE);
-    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, exchange.payload()[0], FIBRE_CHANNEL_LINK))
+    constexpr size_t PORT_NUMBER = 0;  // offset in the request
+    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, PORT_NUMBER, FIBRE_CHANNEL_LINK))
         return failed;
 
     const uint8_t* response = exchange.payload();

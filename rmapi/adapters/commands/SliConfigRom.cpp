@@ -66,6 +66,27 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
     return state == ROM_ON || state == ROM_OFF ? RM_STATUS_OK : RM_STATUS_ERROR_STATE_VALUE;
 }
 
+// Returns the descriptor of a PCI function with the new setting of the expansion ROM, for a request to the adapter.
+static ProfileDescriptor createChangeRequest(const ProfileDescriptor& function, bool enable)
+{
+    ProfileDescriptor changed = function;
+    // A request to change the profile does not contain two of the flags that the adapter returns. Their meaning is not
+    // known.
+    constexpr size_t FLAGS = 3;
+    constexpr uint8_t FLAGS_OF_REQUEST = 0x3F;
+    changed.bytes[FLAGS] &= FLAGS_OF_REQUEST;
+    // The request must only change the setting of the ROM. The adapter does not change a setting that contains
+    // KEEP_VALUE.
+    constexpr uint8_t KEEP_VALUE = 0xFF;
+    constexpr size_t OTHER_SETTINGS[] = {12, 13, 14, 16, 17};
+    for (size_t offset : OTHER_SETTINGS)
+        changed.bytes[offset] = KEEP_VALUE;
+    constexpr uint8_t OTHER_BITS = 0x07;  // bits of the byte ROM_SETTING that must not change
+    changed.bytes[ROM_SETTING] =
+        static_cast<uint8_t>((changed.bytes[ROM_SETTING] & OTHER_BITS) | (enable ? ROM_ON : ROM_OFF));
+    return changed;
+}
+
 // Makes the expansion ROM (XROM) visible to the host, or hides it.
 RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
 {
@@ -83,20 +104,7 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
     if (!(function->bytes[ROM_SETTING] & ROM_STATE) || !(function->bytes[ROM_SETTING] & ROM_CHANGEABLE))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    ProfileDescriptor changed = *function;
-    // A request to change the profile does not contain two of the flags that the adapter returns. Their meaning is not
-    // known.
-    constexpr size_t FLAGS = 3;
-    constexpr uint8_t FLAGS_OF_REQUEST = 0x3F;
-    changed.bytes[FLAGS] &= FLAGS_OF_REQUEST;
-    // The adapter does not change a field that contains KEEP_VALUE. The request must only change the setting of the
-    // ROM.
-    constexpr uint8_t KEEP_VALUE = 0xFF;
-    constexpr size_t OTHER_FIELDS[] = {12, 13, 14, 16, 17};
-    for (size_t offset : OTHER_FIELDS)
-        changed.bytes[offset] = KEEP_VALUE;
-    constexpr uint8_t OTHER_SETTINGS = 0x07;  // bits of the byte ROM_SETTING that must not change
-    changed.bytes[ROM_SETTING] =
-        static_cast<uint8_t>((changed.bytes[ROM_SETTING] & OTHER_SETTINGS) | (enable ? ROM_ON : ROM_OFF));
-    return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);
+    constexpr uint8_t UNUSED = 0;
+    const ProfileDescriptor changed = createChangeRequest(*function, enable != 0);
+    return SC_CommonSetProfileConfig_V0(board, UNUSED, UNUSED, &changed, 1);
 }

@@ -176,13 +176,11 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     // attempts.
     constexpr int ATTEMPTS = 3;
     int unreadableCount = 0;
-    bool isReplyingNow = false;
+    bool repliesBeforeLastAttempt = false;
     for (int i = 0; i < ATTEMPTS; ++i) {
-        // SLI-4 adapters report a missing region as unreadable. But if an adapter does not reply for a moment, the
-        // region is also reported as unreadable. To distinguish the two cases, another region is read before the last
-        // attempt. If this succeeds, and the last attempt still fails, the region is missing.
-        if (unreadableCount == ATTEMPTS - 1)
-            isReplyingNow = isAdapterReplying(board, read);
+        const bool isLastAttempt = i == ATTEMPTS - 1;
+        if (isLastAttempt && unreadableCount == i)
+            repliesBeforeLastAttempt = isAdapterReplying(board, read);
         uint32_t length = size;
         const RM_STATUS status = read(board, region, size, &length, image);
         const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
@@ -193,8 +191,10 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     }
     if (unreadableCount == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    return unreadableCount == ATTEMPTS && isReplyingNow ? RM_STATUS_ERROR_NOT_SUPPORTED
-                                                        : RM_STATUS_ERROR_REGION_UNREADABLE;
+    // SLI-4 adapters report a missing region as unreadable. They also do this with any region while they do not reply
+    // for a moment. So the region is missing only if the adapter replies, and all attempts fail nevertheless.
+    const bool isMissing = unreadableCount == ATTEMPTS && repliesBeforeLastAttempt;
+    return isMissing ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
 
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)

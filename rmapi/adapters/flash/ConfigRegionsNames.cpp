@@ -47,7 +47,7 @@ static bool hasPortName(const NvParams& image)
 static RM_STATUS readNvParams(int board, NvParams& image, bool& namesMayBeVolatile)
 {
     namesMayBeVolatile = false;
-    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
+    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region, so the image does not change
         return RM_STATUS_OK;
     const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
     const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
@@ -89,9 +89,9 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     copyNamesToNvParams(board, wwpn, wwnn, *image);
 }
 
-// Returns RM_STATUS_OK if the image contains the names that the adapter got in the factory, or no names. Otherwise
-// returns RM_STATUS_ERROR_REGION_UNREADABLE: the names may be volatile, and the flash does not contain any names with
-// which they could be compared.
+// Checks whether the names in the image may be written to flash, if they are the names that the port is using. Returns
+// RM_STATUS_OK if they are the names that the adapter got in the factory, or if there are none. All other names may be
+// volatile. For them, returns RM_STATUS_ERROR_REGION_UNREADABLE.
 static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 {
     if (!hasPortName(image))
@@ -139,12 +139,14 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);
 
+    // If the fabric has assigned the name of the port, the image can contain this name, which must not get into the
+    // flash. So write the names that the flash already contains.
     NvParams written = *image;
     uint8_t fromFabric = 0;
     if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
-            return RM_STATUS_ERROR_REGION_UNREADABLE;  // do not write the name from the fabric to flash
+            return RM_STATUS_ERROR_REGION_UNREADABLE;
         copyNamesToNvParams(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
@@ -160,12 +162,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 {
     NvParams image{};
     bool namesMayBeVolatile;
-    RM_STATUS status = readNvParams(board, image, namesMayBeVolatile);
-    if (status == RM_STATUS_OK && image.alPa == alPa)
-        return RM_STATUS_OK;
-    // The AL_PA can be written only together with the names in the image. Volatile names must not get into the flash.
-    if (status == RM_STATUS_OK && namesMayBeVolatile)
-        status = checkNamesAreFactoryNames(board, image);
+    const RM_STATUS status = readNvParams(board, image, namesMayBeVolatile);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         // There are no names in the flash yet. So use the current names of the port, unless they may be volatile.
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
@@ -173,8 +170,13 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
         // The region must exist before it is written. The result is ignored: BFS_WriteConfigRegion0() tries to create a
         // missing region once more, and returns the failure.
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
-    } else if (status != RM_STATUS_OK) {
-        return status;
+    } else {
+        if (status != RM_STATUS_OK || image.alPa == alPa)
+            return status;
+        // The AL_PA can be written only together with the names. Volatile names must not get into the flash.
+        if (namesMayBeVolatile)
+            if (const RM_STATUS failed = checkNamesAreFactoryNames(board, image))
+                return failed;
     }
     image.alPa = alPa;
     return BFS_WriteConfigRegion0(board, &image);
@@ -212,7 +214,8 @@ static RM_STATUS enableOrDisableBooting(int board, int enable)
     return enabled == enable ? RM_STATUS_OK : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
 }
 
-// Enables or disables booting from the adapter. An older adapter stores this setting in its wake-up record.
+// Enables or disables booting from the adapter. An older adapter stores this setting in its wake-up record. The caller
+// must hold the semaphore of the port.
 RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
 {
     uint32_t family = 0;

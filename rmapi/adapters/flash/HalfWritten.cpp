@@ -44,8 +44,7 @@ namespace {
 // The values that identify an adapter. Each operation reads them only once, because the driver may report another name
 // a moment later.
 struct AdapterIdentity {
-    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. In the table of half-written
-    // adapters (HalfWritten.h), the lower 8 bits of the same word contain the half-written parts.
+    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0; see combineNameAndParts().
     uint32_t name;
     uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunctionOfPort()
     // True if the driver reports the name, and sysfs contains it.
@@ -61,11 +60,15 @@ static AdapterIdentity identifyAdapter(int board)
     if (!isNameRead)
         port = getLastKnownWwpn(board);
     const uint32_t function = isNameRead ? findPciFunctionOfPort(port) : 0;
-    // The table has space for only 3 bytes of the name. The last 3 bytes are the best choice, because the bytes before
-    // them are the same for all adapters of a manufacturer. The shift removes the first of the last 4 bytes.
+    // Only the last 3 bytes of the name are used, because the bytes before them are the same for all adapters of a
+    // manufacturer. The shift removes the first of the last 4 bytes.
     constexpr size_t SECOND_HALF = 4;
-    const uint32_t name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8;
-    return {name, function ? function : getLastKnownPciFunction(board), function != 0};
+    const bool isFunctionFound = function != 0;
+    return {
+        .name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8,
+        .function = isFunctionFound ? function : getLastKnownPciFunction(board),
+        .isUpToDate = isFunctionFound,
+    };
 }
 
 // All processes share a table of the adapters whose firmware is half-written (HalfWritten.h). The index of an entry is
@@ -81,15 +84,20 @@ static unsigned getIndexForSearchStep(unsigned step, int board)
     return step == 0 ? unsigned(board) : indexFromEnd;
 }
 
-// Reads the half-written parts from an entry in the table of half-written adapters. They are in the lower 8 bits of the
-// entry, and the upper 24 bits contain a name. An entry without such parts is free.
+// Returns the first word of an entry in the table: the end of the adapter's name is in the upper 24 bits, and the
+// half-written parts of its firmware are in the lower 8 bits.
+static uint32_t combineNameAndParts(uint32_t name, uint8_t parts)
+{
+    return name | parts;
+}
+
+// Reads the half-written parts from an entry; see combineNameAndParts(). An entry without such parts is free.
 static uint8_t readHalfWrittenPartsOfEntry(unsigned index)
 {
     return uint8_t(getPartsAndNameOfHalfWrittenAdapter(index));
 }
 
-// Reads the end of the port's name (see AdapterIdentity::name) from an entry in the table of half-written adapters. It
-// is in the upper 24 bits of the entry, and the lower 8 bits contain the half-written parts.
+// Reads the end of the adapter's name from an entry; see combineNameAndParts().
 static uint32_t readAdapterNameOfEntry(unsigned index)
 {
     return getPartsAndNameOfHalfWrittenAdapter(index) & ~uint32_t{ALL_PARTS};
@@ -103,7 +111,7 @@ static bool isAnyAdapterHalfWritten()
     return index < SlotLock::PORT_COUNT;
 }
 
-// Returns whether the entry with this index in the table of half-written adapters belongs to this adapter. The board
+// Returns whether this entry in the table of adapters with half-written firmware belongs to the adapter. The board
 // number or the name of the adapter may have changed since the entry was written.
 static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
@@ -117,14 +125,17 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
     // have been inserted again with another PCI function. So compare the names.
     if (readAdapterNameOfEntry(index) != adapter.name)
         return false;
-    // An entry contains only the last 3 bytes of a name, and two ports can have names with the same end. An adapter
-    // normally uses the entry of its own board number. So if the port with the board number `index` has the same end of
-    // its name, the entry belongs to that port.
-    const bool isEntryOfOwnNumber = index == unsigned(board);
-    return isEntryOfOwnNumber || identifyAdapter(int(index)).name != adapter.name;
+    // An adapter normally uses the entry of its own board number.
+    if (index == unsigned(board))
+        return true;
+    // An entry contains only the end of a name. If the port with the board number `index` has a name with the same end,
+    // the entry belongs to that port.
+    const bool belongsToPortWithThatNumber = identifyAdapter(int(index)).name == adapter.name;
+    return !belongsToPortWithThatNumber;
 }
 
-// Returns the index of the adapter's entry in the table of half-written adapters, or nothing if it has no entry.
+// Returns the index of the adapter's entry in the table of adapters with half-written firmware, or nothing if it has no
+// entry.
 static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
@@ -135,8 +146,8 @@ static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdenti
     return {};
 }
 
-// Writes the name and the half-written parts of an adapter into a free entry of the table of half-written adapters.
-// Returns the index of this entry, or nothing if no entry is free.
+// Writes the name and the half-written parts of an adapter into a free entry of the table. Returns the index of this
+// entry, or nothing if no entry is free.
 static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
@@ -151,10 +162,24 @@ static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint3
     return {};
 }
 
+// Stores the half-written parts of an adapter in its entry, and also its current name and PCI function. If the values
+// in `adapter` are not up to date, they may be wrong. Then the entry keeps its old values. Without any parts, the entry
+// becomes free.
+static void updateEntryOfHalfWrittenAdapter(unsigned index, const AdapterIdentity& adapter, uint8_t parts)
+{
+    std::atomic<uint32_t>& functionInEntry = getPciFunctionOfHalfWrittenAdapter(index);
+    if (!parts)
+        functionInEntry = 0;
+    else if (adapter.isUpToDate)
+        functionInEntry = adapter.function;
+    const uint32_t name = adapter.isUpToDate ? adapter.name : readAdapterNameOfEntry(index);
+    std::atomic<uint32_t>& nameAndPartsInEntry = getPartsAndNameOfHalfWrittenAdapter(index);
+    nameAndPartsInEntry = combineNameAndParts(name, parts);
+}
+
 // Changes which parts of an adapter's firmware are marked as half-written, and returns the parts that are now marked.
 // If there are any, also stores the current name and PCI function of the adapter, because one of them may change later,
-// and the other one then identifies the adapter. If the adapter has no entry in the table of half-written adapters yet,
-// creates one.
+// and the other one then identifies the adapter.
 static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
     // Only a process that holds the port may use the table. readCrashRecoveryMarks() returns a value only in this case.
@@ -168,19 +193,11 @@ static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uin
     const uint8_t previousParts = index ? readHalfWrittenPartsOfEntry(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
-        index = createEntryForHalfWrittenAdapter(board, adapter.name | parts);
-    // The adapter needs no entry, or the table is full. In both cases, `parts` is right for this call. But if the table
-    // is full, later calls do not find the marks.
-    if (!index)
-        return parts;
-    // If the name and the PCI function are not up to date, they may be wrong. Then the entry keeps its old values.
-    if (!parts)
-        getPciFunctionOfHalfWrittenAdapter(*index) = 0;  // the entry is free now
-    else if (adapter.isUpToDate)
-        getPciFunctionOfHalfWrittenAdapter(*index) = adapter.function;
-    const uint32_t name = adapter.isUpToDate ? adapter.name : readAdapterNameOfEntry(*index);
-    getPartsAndNameOfHalfWrittenAdapter(*index) =
-        name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
+        index = createEntryForHalfWrittenAdapter(board, combineNameAndParts(adapter.name, parts));
+    // Without an index, the adapter needs no entry, or the table is full. If it is full, later calls do not find the
+    // marks.
+    if (index)
+        updateEntryOfHalfWrittenAdapter(*index, adapter, parts);
     return parts;
 }
 
@@ -201,6 +218,7 @@ void endPart(int board, uint8_t parts)
 
 uint8_t findHalfWrittenFirmwareParts(int board)
 {
-    // This call changes no marks. It stores the current name and PCI function, and returns the half-written parts.
+    // This call changes no marks. But it stores the current name and PCI function of a half-written adapter, so that
+    // later calls recognize the adapter even if one of them has changed.
     return updateHalfWrittenFirmwareMarks(board, NO_PARTS, NO_PARTS);
 }

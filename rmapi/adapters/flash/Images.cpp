@@ -41,7 +41,7 @@ uint32_t GetImageType(FILE* file)
 // In spite of its name, this function returns a family of adapters: the one for which an absolute image was built.
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 {
-    // The second highest byte of the kernel's program id identifies the family.
+    // The second highest byte of the kernel's program id identifies the family. Families.h explains the family codes.
     constexpr struct {
         uint8_t id;
         uint32_t family;
@@ -57,14 +57,15 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
     if (fseeko(file, KERNEL_ID_OFFSET, SEEK_SET) != 0 || !readImageWord(file, word))
         return IMAGE_FILE_ERROR;
     const uint8_t id = static_cast<uint8_t>(word >> 16);
-    constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;  // only these images exist in two variants
+    // Some Ombrel and Caskel models accept only images with these ids. So the caller also receives the id.
+    constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;
     if (variant && (id == OMBREL_VARIANT || id == CASKEL_VARIANT))
         *variant = id;
     for (const auto& row : FAMILIES) {
         if (row.id == id)
             return row.family;
     }
-    return word;  // The family is unknown. The word has more than 16 bits, so it never equals a family code.
+    return word;  // the family is unknown
 }
 
 uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
@@ -154,8 +155,7 @@ private:
 
 }  // namespace
 
-// Reads lastIndex + 1 words of the file. Returns 0 if the last word is the checksum of the words before it: such a word
-// makes the register of `checksum` 0 when it is added.
+// Reads lastIndex + 1 words of the file. Returns 0 if the last word is the right checksum of the words before it.
 uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
 {
     const off_t position = ftello(file);
@@ -169,11 +169,12 @@ uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
             checksum.add(block[i]);
         left -= count;
     }
-    return fseeko(file, position, SEEK_SET) == 0 ? checksum.getDifference() : IMAGE_FILE_ERROR;
+    if (fseeko(file, position, SEEK_SET) != 0)
+        return IMAGE_FILE_ERROR;
+    return checksum.getDifference();
 }
 
-// Returns 0 if the last word is the checksum of the words before it: such a word makes the register of `checksum` 0
-// when it is added.
+// Checks the words from *first to *last. Returns 0 if *last is the right checksum of the words before it.
 uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
 {
     Checksum checksum;

@@ -128,8 +128,8 @@ void show_encoded_rev1(const uint8_t* id, char* out)
 
 // ---- The description of a program in the memory of an adapter
 
-// Reads a word of the adapter's memory, whose addresses have 32 bits. GetProgramDescription() calculates the addresses
-// with 64 bits, so that a sum with a wrong length or offset does not overflow.
+// Reads a word of the adapter's memory. An address has 32 bits. But callers add offsets to addresses, and use 64 bits
+// for this, so that they notice a sum that is too large.
 static int readMemoryWord(int board, uint64_t address, uint32_t& word)
 {
     return DumpMemory(board, &word, static_cast<uint32_t>(address), 1);
@@ -142,23 +142,24 @@ static void setDescription(LoadListEntry* entry, const char (&text)[24])
     copyText(entry->description, end == std::end(text) ? "" : std::string_view(text, static_cast<size_t>(end - text)));
 }
 
-int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
+static constexpr int INVALID_POINTER = -1;
+
+// Returns the address of the first byte after a program. words[2] is the address of the program in the adapter's
+// memory, and words[3] is its length.
+static uint64_t getEndOfProgram(const LoadListEntry& entry)
 {
-    constexpr int INVALID_POINTER = -1;
+    return uint64_t{entry.words[2]} + entry.words[3];
+}
+
+// Finds the address of a program's description in the adapter's memory. The description is a text in the body of the
+// program. Returns 0, INVALID_POINTER, or a failure of DumpMemory().
+static int findDescriptionAddress(int board, bool isInFlash, const LoadListEntry& entry, uint64_t& textAddress)
+{
     constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header, which only programs in flash have
     constexpr uint32_t EXTENDED_HEADER_SIZE = 100;
     constexpr uint32_t EXTENDED_HEADER = 0x08;
-    const uint8_t type = entry->id.type();
-    const bool unused = isUnusedProgramId(entry->id.words[0]);
-    if (unused || type > PROGRAM_SLI3) {
-        copyText(entry->description, unused ? "<Available>" : "<Unknown>");
-        return 0;
-    }
-
-    // words[2] is the address of the program in the adapter's memory, and words[3] is its length.
-    const uint64_t address = entry->words[2], end = address + entry->words[3];
     // In flash, the program begins with a header, and its body follows. In RAM, there is only the body.
-    const bool isInFlash = fromFlash == 1;
+    const uint64_t address = entry.words[2];
     uint64_t body = address;
     if (isInFlash) {
         uint32_t flags = 0;
@@ -167,33 +168,48 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
-    // The body contains a pointer to the description: a text in the same program.
+    // The body contains a pointer to the text.
     constexpr uint64_t POINTER = 8, POINTER_IN_TEST_PROGRAM = 4;
-    const uint64_t pointerAddress = body + (type == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
-    if (pointerAddress > end)
+    const uint64_t pointerAddress = body + (entry.id.type() == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
+    if (pointerAddress > getEndOfProgram(entry))
         return INVALID_POINTER;
     uint32_t pointer = 0;
     if (const int failed = readMemoryWord(board, pointerAddress, pointer))
         return failed;
     pointer &= ~3u;  // round down to the start of a 32-bit word, because the memory can only be read in whole words
-    // In RAM, the pointer is the address of the text. In flash, the pointer is the address that the text would have if
-    // the body had been loaded to the link address in the header.
-    uint64_t textAddress = pointer;
-    if (isInFlash) {
-        uint32_t linkAddress = 0;
-        if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
-            return failed;
-        if (pointer < linkAddress)
-            return INVALID_POINTER;
-        textAddress = body + pointer - linkAddress;
+    textAddress = pointer;
+    if (!isInFlash)
+        return 0;
+
+    // The pointer is only right after the body has been loaded to its link address in RAM. In flash, the text has the
+    // same distance from the start of the body.
+    uint32_t linkAddress = 0;
+    if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
+        return failed;
+    if (pointer < linkAddress)
+        return INVALID_POINTER;
+    textAddress = body + pointer - linkAddress;
+    return 0;
+}
+
+int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
+{
+    const uint8_t type = entry->id.type();
+    const bool unused = isUnusedProgramId(entry->id.words[0]);
+    if (unused || type > PROGRAM_SLI3) {
+        copyText(entry->description, unused ? "<Available>" : "<Unknown>");
+        return 0;
     }
+    uint64_t textAddress = 0;
+    if (const int failed = findDescriptionAddress(board, fromFlash == 1, *entry, textAddress))
+        return failed;
 
     // A boot BIOS is described by its version, and not by the text.
     char text[sizeof entry->description] = {};
     if (type == PROGRAM_BOOT_BIOS) {
         show_encoded_rev1(reinterpret_cast<const uint8_t*>(&entry->id), text);
     } else {
-        if (textAddress > end)
+        if (textAddress > getEndOfProgram(*entry))
             return INVALID_POINTER;
         uint32_t words[sizeof text / 4];
         if (const int failed = DumpMemory(board, words, static_cast<uint32_t>(textAddress), std::size(words)))

@@ -19,8 +19,8 @@ enum Opcode : uint8_t {
     DELETE_OBJECT = 0xAE,
 };
 
-constexpr uint32_t CHUNK = 1024;         // bytes of an object that are sent or received with one command
-constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one data buffer
+constexpr uint32_t MAX_CHUNK_SIZE = 1024;  // bytes of an object that are sent or received with one command
+constexpr uint32_t CHUNK_REQUEST = 128;    // length of a request with one data buffer
 constexpr size_t MAX_NAME_LENGTH = OBJECT_NAME_SIZE - 1;
 constexpr size_t MAX_DIRECTORY_LENGTH = MAX_NAME_LENGTH - 1;
 constexpr uint8_t FAILED = 1;             // a response status; the additional status contains the reason
@@ -224,7 +224,7 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
     const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size);
     if (failed || size == 0)
         return failed;
-    if (buffer && bufferSize % 4)
+    if (buffer && bufferSize % 4)  // the buffer must consist of whole 32-bit words
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!buffer || bufferSize < 0 || static_cast<uint32_t>(bufferSize) < size) {
         *bytesRead = size;
@@ -235,18 +235,18 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
     constexpr uint32_t END_OF_OBJECT = 1u << 31;
     // The number of bytes read is also the offset of the next bytes.
     for (uint32_t& offset = *bytesRead; offset < size;) {
-        const uint32_t wanted = std::min(size - offset, CHUNK);
-        ObjectCommand command(READ_OBJECT, name, CHUNK);
+        const uint32_t wanted = std::min(size - offset, MAX_CHUNK_SIZE);
+        ObjectCommand command(READ_OBJECT, name, MAX_CHUNK_SIZE);
         command.setWord(COUNT, wanted);
         command.setWord(POSITION, offset);
         trace(TRACE_ADAPTER,
               "[SLI_CFG_ReadObject]Call KDL_IssueMboxWithRetryV2 for %s object: readOffset: 0x%x, desiredReadLength: "
               "%d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
-              name, offset, wanted, 1, CHUNK, CHUNK_REQUEST);
+              name, offset, wanted, 1, MAX_CHUNK_SIZE, CHUNK_REQUEST);
         if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
             return failed;
         const uint32_t processed = command.word(COUNT);
-        if (processed > wanted)
+        if (processed > wanted)  // the adapter has sent more than it should
             return RM_STATUS_ERROR_MORE_DATA;
         memcpy(static_cast<uint8_t*>(buffer) + offset, command.data(), processed);
         offset += processed;
@@ -288,12 +288,13 @@ static RM_STATUS getStatusOfRefusedWrite(ObjectCommand& command)
          "The operation could not be completed because one or more ports are not running the most recent firmware "
          "image"},
     };
-    const uint8_t reason = command.additionalStatus(), details = command.additionalDetails();
-    if (command.responseStatus() == FAILED && reason == NO_SUCH_OBJECT)
+    constexpr uint8_t NO_REASON = 0;  // no row contains this number
+    const bool hasReason = command.responseStatus() == FAILED;
+    const uint8_t reason = hasReason ? command.additionalStatus() : NO_REASON, details = command.additionalDetails();
+    if (reason == NO_SUCH_OBJECT)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     for (const auto& row : ROWS) {
-        if (command.responseStatus() != FAILED || reason != row.reason ||
-            (row.details != ANY && details != row.details))
+        if (reason != row.reason || (row.details != ANY && details != row.details))
             continue;
         if (row.text)
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] %s:pWriteSubRsp->additionalStatus: 0x%x\n", row.text, reason);
@@ -304,7 +305,8 @@ static RM_STATUS getStatusOfRefusedWrite(ObjectCommand& command)
                   reason, details);
         return row.status;
     }
-    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] General error:pWriteSubRsp->additionalStatus: 0x%x\n", reason);
+    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] General error:pWriteSubRsp->additionalStatus: 0x%x\n",
+          command.additionalStatus());
     return RM_STATUS_ERROR;
 }
 
@@ -330,6 +332,7 @@ static RM_STATUS getRequiredActivation(ObjectCommand& command, bool canResetPci)
                   hasOtherChanges);
             if (!hasOtherChanges)
                 return ACTIVATION_RESET;
+            // ACTIVATION_PENDING_RESET is a normal reset, which also activates the other changes.
             return canResetPci ? ACTIVATION_PCI_RESET : ACTIVATION_PENDING_RESET;
         case RESET:
         case OTHER_RESET:
@@ -337,10 +340,20 @@ static RM_STATUS getRequiredActivation(ObjectCommand& command, bool canResetPci)
         case PCI_RESET:
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", canResetPci,
                   ACTIVATION_PCI_RESET);
-            return ACTIVATION_PCI_RESET;
+            return ACTIVATION_PCI_RESET;  // even if the driver cannot reset the PCI bus
         default:
             return RM_STATUS_ERROR;
     }
+}
+
+static void traceWriteFailure(const ObjectCommand& command, const char* name, uint32_t offset, uint32_t length)
+{
+    trace(TRACE_ADAPTER,
+          "[SLI_CFG_WriteObject]Error writing %s object: writeOffset: 0x%x, desiredWriteLength: %d, "
+          "hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d, kdlStatus %d, rsp status "
+          "x%04x, rsp additionalStatus x%04x\n",
+          name, offset, length, 1, MAX_CHUNK_SIZE, CHUNK_REQUEST, command.kdlStatus(), command.responseStatus(),
+          command.additionalStatus());
 }
 
 RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written, int commit)
@@ -361,9 +374,9 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
     const uint32_t lastFlags = LAST_CHUNK | (canResetPci ? CAN_RESET_PCI : 0);
     const uint32_t size = static_cast<uint32_t>(length);
     for (uint32_t offset = 0;;) {
-        const uint32_t chunk = std::min(size - offset, CHUNK);
+        const uint32_t chunk = std::min(size - offset, MAX_CHUNK_SIZE);
         const bool isLast = offset + chunk == size;
-        ObjectCommand command(WRITE_OBJECT, name, CHUNK);
+        ObjectCommand command(WRITE_OBJECT, name, MAX_CHUNK_SIZE);
         command.setWord(COUNT, chunk | (isLast ? lastFlags : 0) | (commit ? 0 : NO_COMMIT));
         command.setWord(POSITION, offset);
         memcpy(command.data(), static_cast<const uint8_t*>(data) + offset, chunk);
@@ -371,14 +384,9 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
             trace(TRACE_ADAPTER,
                   "[SLI_CFG_WriteObject]Call KDL_IssueMboxWithRetryV2 for %s object: writeOffset: 0x%x, "
                   "desiredWriteLength: %d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
-                  name, offset, chunk, 1, CHUNK, CHUNK_REQUEST);
+                  name, offset, chunk, 1, MAX_CHUNK_SIZE, CHUNK_REQUEST);
         if (!command.send(board)) {
-            trace(TRACE_ADAPTER,
-                  "[SLI_CFG_WriteObject]Error writing %s object: writeOffset: 0x%x, desiredWriteLength: %d, "
-                  "hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d, kdlStatus %d, rsp status "
-                  "x%04x, rsp additionalStatus x%04x\n",
-                  name, offset, chunk, 1, CHUNK, CHUNK_REQUEST, command.kdlStatus(), command.responseStatus(),
-                  command.additionalStatus());
+            traceWriteFailure(command, name, offset, chunk);
             return getStatusOfRefusedWrite(command);
         }
 
@@ -522,7 +530,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
           "SubCmdAddlStat=0x%x, v1=%d\n",
           command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(),
           record[VERSION_FLAGS] != 0);
-    // Without the flag SUPPORTS_VERSION_1, the firmware does not support version 1 of the command.
+    // Without the flag SUPPORTS_VERSION_1, the firmware does not support version 1 of the command. Then this function
+    // fails, even if the command has succeeded.
     if (!command.succeeded() || !record[VERSION_FLAGS]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",

@@ -10,8 +10,8 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
-// Returns true for the newer Fibre Channel adapters, which use SLI-4. They may not have region 0 with the names of the
-// port. Special commands read and write their boot setting, so region 4 is not used.
+// Returns true for the newer Fibre Channel adapters, which use SLI-4. Some of them do not have region 0 with the names
+// of the port. None of them uses region 4 for the boot setting, because there are special commands for this setting.
 inline bool isSli4FcAdapter(int board)
 {
     return isDirezovFC(board) || isZevude(board);
@@ -54,11 +54,13 @@ static_assert(sizeof(RegionMailbox) == 512);
 // Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written.
 inline RM_STATUS convertRegionStatus(int result, const SliMailbox& mailbox)
 {
+    constexpr int OTHER_FAILURE = -1;  // is treated like KDL_MAILBOX_FAILED; it is not known when it is returned
     constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;
     const auto status = static_cast<int16_t>(mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    if ((result == KDL_MAILBOX_FAILED || result == -1) && (status == NEVER_WRITTEN || status == NO_SUCH_REGION))
+    if ((result == KDL_MAILBOX_FAILED || result == OTHER_FAILURE) &&
+        (status == NEVER_WRITTEN || status == NO_SUCH_REGION))
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     return RM_STATUS_ERROR;
 }

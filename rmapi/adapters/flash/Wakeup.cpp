@@ -111,17 +111,18 @@ bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& reco
     return true;
 }
 
-// The values of the argument noUpdate of processLoadExpRom(): whether it writes the record to the adapter.
-enum { WRITE_RECORD = 0, DO_NOT_WRITE_RECORD = 1 };
+// Says whether processLoadExpRom() writes the record to the adapter. These are the values of its argument noUpdate.
+enum RecordUpdate { WRITE_RECORD = 0, DO_NOT_WRITE_RECORD = 1 };
 
 // Enters the program into the record in memory. If the program is a boot BIOS, and the adapter has an expansion ROM,
-// also copies the program to this ROM with processLoadExpRom().
+// also copies the program to this ROM. Only in this case, WRITE_RECORD has an effect: it also writes the record to the
+// adapter.
 static uint32_t setProgramInWakeupRecordAndExpansionRom(int board, const ProgramId& id, WakeupRecord& record,
-                                                        int noUpdate)
+                                                        RecordUpdate update)
 {
     if (!setProgramInWakeupRecord(board, id, record))
         return WAKEUP_NO_SLOT;
-    return belongsInExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
+    return belongsInExpansionRom(board, id) ? processLoadExpRom(board, &record, update) : 0;
 }
 
 uint32_t UpdateWakeupParms(int board, const ProgramId* id)
@@ -131,13 +132,13 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
         return failed;
     if (const uint32_t failed = setProgramInWakeupRecordAndExpansionRom(board, *id, record, WRITE_RECORD))
         return failed;
-    // If the program was copied to the expansion ROM, this record is already in the adapter, and this call changes
-    // nothing.
+    // The call above has written the record only if it has copied the program to the expansion ROM. In this case, the
+    // record is written twice.
     return writeWakeupRecord(board, record, __func__);
 }
 
-// Like UpdateWakeupParms(), but enters the program only into the record in memory, and not into the record of the
-// adapter (for an exception, see processLoadExpRom()). Both functions copy a boot BIOS to the expansion ROM.
+// Like UpdateWakeupParms(), but enters the program only into the record in memory. There is one exception: a boot BIOS
+// is also copied to the expansion ROM. If the adapter has nothing to copy, its own record is written, too.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
     if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
@@ -163,10 +164,11 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     // In all adapters, the address of the first program is FLASH_BASE or higher. This image ends before that address.
     if (header.imagebase == 0 && size <= FLASH_BASE)
         return false;
-    // With one of these base addresses, the image contains only programs, which follow directly after the header. Any
-    // other image also contains the kernel, and the programs follow after it. The size of the kernel is flashBase.
+    // With one of these base addresses, the image contains only programs. Any other image begins with the kernel. The
+    // kernel fills the flash from address 0 to the first program, whose address is flashBase.
     const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
-    ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
+    const uint32_t kernelSize = onlyPrograms ? 0 : flashBase;
+    ProgramWalker programs(file, sizeof header + kernelSize, sizeof header + size);
     bool hasChanged = false;
     for (Image_header program; programs.next(program);) {
         if (ProgramId* slot = findWakeupRecordEntry(record, program.id.type())) {
@@ -201,9 +203,10 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
     constexpr size_t REPEATED_WORD = 2, PROGRAM_ID_WORD = 4;  // offsets in the mailbox, in 32-bit words
     constexpr int OUT_SIZE = 32;
-    // Each command requests the next step. In each reply, the adapter reports its progress (EROM_RSP_*).
-    enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
+    // Values of STEP: each command requests the next step.
     enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
+    // Values of PROGRESS: in each reply, the adapter reports its progress.
+    enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
     constexpr std::chrono::minutes LIMIT{2};
 
     SliMailbox mailbox{};
@@ -220,8 +223,8 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
-    // The adapter has nothing to copy. In this case, noUpdate has no effect, and the record is always written. The
-    // reason for this exception is not known.
+    // If the adapter has nothing to copy, noUpdate has no effect: the record is always written. The reason for this
+    // exception is not known.
     if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
         return UpdateAbsWakeupParms(board, record);
     if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
@@ -262,8 +265,9 @@ static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
         return failed;
     if (record.expansionRom.words[0] == 0)
         return 0;
+    // To disable the boot BIOS, DisableBootBios() clears the entry bootBios.
     state = record.bootBios.words[0] ? ENABLED : DISABLED;
-    images.images[0] = {record.expansionRom, state == ENABLED, {}};
+    images.images[0] = {.id = record.expansionRom, .enabled = state == ENABLED, .reserved = {}};
     uint32_t& count = state == ENABLED ? images.enabledCount : images.disabledCount;
     ++count;
     return 0;
@@ -275,7 +279,7 @@ static uint32_t findBootBiosesInFlash(int board, int& state, BootBiosImages& ima
 {
     LoadList programs;
     if (const uint32_t outcome = ReadFlashLoadList(board, &programs))
-        return getReadFailureOrZero(outcome);
+        return getReadFailureOrZero(outcome);  // 0 for an empty list
     uint32_t failed = 0;
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;
@@ -285,7 +289,7 @@ static uint32_t findBootBiosesInFlash(int board, int& state, BootBiosImages& ima
         const bool enabled = result == 1;
         if (result > 1)
             failed = result;
-        images.images[images.enabledCount + images.disabledCount] = {id, enabled, {}};
+        images.images[images.enabledCount + images.disabledCount] = {.id = id, .enabled = enabled, .reserved = {}};
         uint32_t& count = enabled ? images.enabledCount : images.disabledCount;
         ++count;
         state = enabled ? ENABLED : DISABLED;
@@ -303,18 +307,17 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    // For this family, the boot BIOS counts as enabled if the list of programs is empty or cannot be read. Otherwise
-    // the functions below replace the state.
+    // For this family, the boot BIOS counts as enabled if the flash contains no programs, or cannot be read.
     if (*family == SILVAR_KZ8131)
         state = ENABLED;
     if (HasExpansionRom(*family) == HAS_NO_EXPANSION_ROM)
         return findBootBiosesInFlash(board, state, images);
-    // If the flash contains no program, the adapter has no boot BIOS. If it contains programs, the wake-up record says
-    // whether the boot BIOS is enabled.
+    // Only if the flash contains a program, the wake-up record says whether the boot BIOS is enabled.
     LoadListEntry first;
     uint32_t cursor = 0;
-    const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);  // 0 if there is a program
-    return outcome ? getReadFailureOrZero(outcome) : readBootRomState(board, state, images);
+    const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);
+    const bool hasProgram = outcome == 0;
+    return hasProgram ? readBootRomState(board, state, images) : getReadFailureOrZero(outcome);
 }
 
 // Returns ENABLED, DISABLED or NONE_OR_UNKNOWN.
@@ -325,8 +328,8 @@ int IsBootBiosEnabled(int board, BootBiosImages* images)
     return state;
 }
 
-// Like IsBootBiosEnabled(), but only for adapters with an expansion ROM, for which "2Mb" stands in the names of
-// functions. Does not read the list of programs.
+// Like IsBootBiosEnabled(), this function returns ENABLED, DISABLED or NONE_OR_UNKNOWN. But it is only for adapters
+// with an expansion ROM ("2Mb"), and reads only the wake-up record.
 int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
 {
     *images = {};

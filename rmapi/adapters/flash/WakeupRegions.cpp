@@ -16,9 +16,9 @@
 static constexpr size_t REQUEST = 4, REGION = 8;
 static constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data
 
-// Reads a piece of a region, and appends it to the output.
+// Reads a piece of a region. pieceSize receives the number of bytes that were read.
 static int readPieceOfRegion(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
-                             uint32_t& size)
+                             uint32_t& pieceSize)
 {
     constexpr size_t POSITION = 10;  // offset in the mailbox
     SliMailbox mailbox{};
@@ -29,11 +29,12 @@ static int readPieceOfRegion(int board, uint16_t region, uint32_t words, uint32_
     mailbox.setWord(LENGTH_WORD, words);
     if (const int failed = sendMailboxAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
-    // The length in the reply may be wrong. So copy no more than was requested, and no more than the mailbox contains.
+    // The request contains the length in words, but the reply contains it in bytes. The length in the reply may be
+    // wrong. So copy no more than was requested, and no more than the mailbox contains.
     const size_t reported = mailbox.word(LENGTH_WORD), requested = size_t{words} * 4;
     const size_t returned = std::min({reported, requested, sizeof mailbox - SliMailbox::DATA_START});
-    memcpy(out + size, mailbox.data(), returned);
-    size += static_cast<uint32_t>(returned);
+    memcpy(out, mailbox.data(), returned);
+    pieceSize = static_cast<uint32_t>(returned);
     return 0;
 }
 
@@ -53,10 +54,12 @@ uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t c
     uint32_t size = 0;
     for (uint32_t i = 0; i < pieces; ++i) {
         const uint8_t flags = i == 0 ? FIRST_PIECE : LATER_PIECE;
+        uint32_t pieceSize = 0;
         const int failed =
-            readPieceOfRegion(board, region, words, offset + size, flags, static_cast<uint8_t*>(out), size);
+            readPieceOfRegion(board, region, words, offset + size, flags, static_cast<uint8_t*>(out) + size, pieceSize);
         if (failed)
             return static_cast<uint32_t>(failed);
+        size += pieceSize;
     }
     *returned = size;
     return 0;
@@ -121,7 +124,8 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     uint8_t data[68];  // the size of the largest region in the table
     if (const ssize_t got = read(file.get(), data, row->length); got != row->length)
         return got < 0 ? IMAGE_FILE_ERROR : IMAGE_END_OF_FILE;
-    return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, row->length));
+    const uint32_t regionSize = row->length;  // the file contains the whole region
+    return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, regionSize));
 }
 
 // Sends the request KDL_REGION_CREATE or KDL_REGION_CLEAN_UP.

@@ -6,16 +6,16 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 
 // The status that callCnaMgmt() returns if RizInitCNAMgmt() has not created the CRizCNAMgmt object yet.
-struct IfNotCreated {
+struct StatusWithoutCnaMgmt {
     RM_STATUS status;
 };
 
 // Calls an operation of the CRizCNAMgmt object of this process.
 template <typename Operation, typename... Arguments>
-static RM_STATUS callCnaMgmt(IfNotCreated ifNotCreated, Operation operation, Arguments... arguments)
+static RM_STATUS callCnaMgmt(StatusWithoutCnaMgmt statusWithoutCnaMgmt, Operation operation, Arguments... arguments)
 {
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
-    return cnaMgmt ? (cnaMgmt->*operation)(arguments...) : ifNotCreated.status;
+    return cnaMgmt ? (cnaMgmt->*operation)(arguments...) : statusWithoutCnaMgmt.status;
 }
 
 // Counts the NIC and iSCSI functions. The function returns an error even if the count is correct, so callers ignore its
@@ -47,14 +47,14 @@ RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetAddress, board, function);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetAddress, board, function);
 }
 
 // Finds the tags by which the management service identifies a function of a converged adapter.
 RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetTags, function, asic, physical,
-                       logical, index);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetTags, function, asic,
+                       physical, logical, index);
 }
 
 // CRizCNAMgmt::GetPortDiscoConfigTags() has two overloads: one expects the name of a PCI function, and the other one
@@ -66,137 +66,145 @@ static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) =
 // "discovery".
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<HBA_NAME>, function, adapter, port);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<HBA_NAME>, function, adapter,
+                       port);
 }
 
 // Like RizGetCNAPortDiscoConfigTags(), but identifies the function by its board number.
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<uint32_t>, board, adapter, port);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<uint32_t>, board, adapter, port);
 }
 
 RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetEventLogs, function, log);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetEventLogs, function, log);
 }
 
 RM_STATUS RizClearCNAEventLog(HBA_NAME function)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ClearEventLogs, function);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
 // Reads a group of attributes of the function again. The group is a CnaAttributeGroup.
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::RefreshCNAAttrs, function,
+                       group);
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrString, function, tag, text,
-                       size);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrString, function,
+                       tag, text, size);
 }
 
 RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt32, function, tag,
-                       value);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt32, function,
+                       tag, value);
 }
 
 RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt64, function, tag,
-                       value);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt64, function,
+                       tag, value);
 }
 
 RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ReadPCIRegisters, function, registers,
-                       length);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ReadPCIRegisters, function,
+                       registers, length);
 }
 
+// Reads a text about the speed of the function. `id` selects the text: PortSpeedText, MaxBandwidthText or
+// MinBandwidthText.
 RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetPortSpeed, function, text, id,
-                       unused);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetPortSpeed, function, text,
+                       id, unused);
 }
 
 // Reads the state of the beacon if "set" is 0, and switches the beacon on or off if "set" is 1.
 RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::Beaconing, function, set, state);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::Beaconing, function, set,
+                       state);
 }
 
 RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
                          uint32_t infinite, char* pattern, rm_diag_results* results)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::CNALoopback, function, test, cycles,
-                       stopOnErrors, infinite, pattern, results);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::CNALoopback, function, test,
+                       cycles, stopOnErrors, infinite, pattern, results);
 }
 
 RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::MDIOSelfTest, function, results);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::MDIOSelfTest, function,
+                       results);
 }
 
 RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::TDRTest, function, results, tdr);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::TDRTest, function, results,
+                       tdr);
 }
 
 RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCnaFunctionsOnPort, function,
-                       functions, count);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCnaFunctionsOnPort,
+                       function, functions, count);
 }
 
 RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::GetAdapterPersonalityInfo,
-                       function, info);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+                       &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
 }
 
 RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::ChangeAdapterPersonality,
-                       function, personality);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+                       &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
 }
 
 static constexpr uint8_t READ_THROTTLE = 0, WRITE_THROTTLE = 1;
 
 RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
                        READ_THROTTLE, value);
 }
 
 RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
                        WRITE_THROTTLE, &value);
 }
 
 RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagState, function, state);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagState, function,
+                       state);
 }
 
 RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagConfigInfo, function,
-                       info);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagConfigInfo,
+                       function, info);
 }
 
 RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetPhyPortSpeed, function,
-                       speed, mode, cableLength);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetPhyPortSpeed,
+                       function, speed, mode, cableLength);
 }
 
 // "Diza" stands for the management service of converged adapters.
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
-    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_NOT_SUPPORTED}, &CRizCNAMgmt::SetDIZADebugLevel, level);
+    return callCnaMgmt(StatusWithoutCnaMgmt{RM_STATUS_ERROR_HW_NOT_SUPPORTED}, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
 // ---- Functions that read the objects of converged adapters
@@ -210,7 +218,7 @@ RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
     return RM_STATUS_OK;
 }
 
-// Returns 1 for a function of the first Drussel adapters. "BC2" stands for Bandcore, generation 2.
+// Returns 1 for a function of the first Drussel models. "BC2" is another name of these models.
 int RizIsBC2(HBA_NAME name)
 {
     constexpr uint16_t NIC_ID = 0x0700, ISCSI_ID = 0x0702, FCOE_ID = 0x0704;

@@ -171,6 +171,7 @@ static bool isMadeForZovServers(PortFacts& facts)
 static bool supportsDynamicDPort(PortFacts& facts)
 {
     return facts.port.IsSli4Fc() && facts.acceptsCommand([](int board) {
+        // This mode only reads a setting. DPORT_STOP has no effect in this mode.
         uint8_t valid = 0, dynamic = 0;
         return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic);
     });

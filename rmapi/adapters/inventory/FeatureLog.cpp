@@ -102,7 +102,8 @@ std::string Convert::toString(const uint8_t* bytes, size_t length)
 {
     if (!bytes)
         return "";
-    // A text would not begin with two zeros. So these 6 bytes are a MAC address.
+    // A text would not begin with two zeros. So these 6 bytes are a MAC address. Other MAC addresses are not
+    // recognized.
     if (length == MAC_SIZE && bytes[0] == 0 && bytes[1] == 0)
         return hexText(bytes, length);
     const auto* text = reinterpret_cast<const char*>(bytes);

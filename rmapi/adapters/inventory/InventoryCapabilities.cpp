@@ -89,8 +89,7 @@ static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& fac
     return facts.failure();
 }
 
-// Reads the value of a capability. Locks m_CommandLock and calls getCachedCapabilityOrEvaluateRule() only if no value
-// is stored, or if the stored value may have changed.
+// Reads the value of a capability. The tag must be less than FEATURE_COUNT.
 static RM_STATUS readPortCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriverFeatures(tag);
@@ -149,13 +148,12 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     if (GetCNAMgmt())
         name = GetCNAMgmt()->ConvertCurrentMACToFunctionName(name);
 
-    HbaPort* port = GetHbaPortObject(name);
-    // This capability has no rule. is_Direzov_CNA() searches both the inventory and the list of converged adapters, and
-    // returns false for an unknown port.
+    // This capability has its own function, which also accepts unknown ports, and returns false for them.
     if (tag == FEATURE_DIREZOV_CNA) {
         *value = is_Direzov_CNA(name);
         return RM_STATUS_OK;
     }
+    HbaPort* port = GetHbaPortObject(name);
     // The inventory contains only FC and FCoE ports. If it does not contain the port, this can be a NIC or iSCSI
     // function, which is in the list of converged adapters (CRizCNAMgmt).
     if (UsesListOfConvergedAdapters(port)) {
@@ -200,7 +198,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     port->RefreshDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag) {
-        const bool ignoreStoredValue = IsOnDemandDrvListFeature(tag);
+        const bool ignoreStoredValue = IsOnDemandDrvListFeature(tag);  // the features of the driver can change
         if (getCachedCapabilityOrEvaluateRule(*port, facts, tag, ignoreStoredValue, values[tag]) != RM_STATUS_OK)
             values[tag] = 0;  // the list cannot say that a value is unknown
     }

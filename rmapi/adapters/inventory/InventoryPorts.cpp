@@ -24,6 +24,7 @@ HbaPort::HbaPort()
 }
 
 // Sets the texts for speed and width of the PCI Express link. The argument is the result of ReadPCIELinkStatusCtl().
+// Returns 0, or 1 if there is no text for the speed.
 int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
     constexpr uint32_t GEN_1 = 1, GEN_2 = 2;
@@ -101,8 +102,8 @@ static void setPciData(HbaPort& port)
 static void readPcieLink(HbaPort& port)
 {
     uint32_t link = 0;
-    const int busKind = IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum));  // a BusKind
-    // The link registers can be read only for BUS_DIREZOV and the values above it.
+    const auto busKind = BusKind(IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum)));
+    // The link registers can be read only for the newer families: Direzov, Bandcore and Zevude.
     if (busKind >= BUS_DIREZOV && ReadPCIELinkStatusCtl(port.m_BoardNum, &link) == 0)
         port.m_PcieInfoValid = port.SetPCIELinkStatusCtlRegs(link) == 0;
 }
@@ -138,15 +139,17 @@ ReadResult<int32_t> HbaPort::GetOrReadPhysicalPortNumber() const
     // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or
     // CRizCNAMgmt stores a number.
     if (m_PortType == PORT_TYPE_SLI3 || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
-        const int32_t* number = m_PhysicalPortNumber.getIfCached();
-        return {number ? number : &NONE};
+        if (const int32_t* number = m_PhysicalPortNumber.getIfCached())
+            return {number};
+        return {&NONE};
     }
     return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
-        bool isSupported;  // ignored: if the adapter does not support the command, the number remains NONE
-        return checkSupportBySendingCommand(isSupported, [&] {
-            number = SLI_CFG_GetPortNumber(m_BoardNum);
+        const auto readNumber = [&] {
+            number = SLI_CFG_GetPortNumber(m_BoardNum);  // NONE after a failure
             return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
-        });
+        };
+        bool isSupported;  // not needed: if the adapter does not support the command, the number is NONE
+        return checkSupportBySendingCommand(isSupported, readNumber);
     });
 }
 
@@ -193,8 +196,9 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
     return RM_STATUS_OK;
 }
 
-// SLI-4 adapters report names for their first four ports. All other ports use their number as name. The result is the
-// ASCII code of a letter, or a number. Numbers are always smaller than the codes of letters.
+// Reads the name of a port: the ASCII code of a letter, or a number. Numbers are always smaller than the codes of
+// letters. SLI-4 adapters report names for their first four ports, and the other ports have no name (-1). The ports of
+// SLI-3 adapters use their number as name.
 RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
 {
     name = m_PortName;  // set only by CRizCNAMgmt for its FCoE ports; -1 for all other ports
@@ -209,7 +213,7 @@ RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
     if (const RM_STATUS failed = findPositionInAdapter(*this, position))
         return failed;
     const auto names = m_pAdapter->GetOrReadPortNameCharacters();
-    if (!names || position >= names->size())
+    if (!names || position >= names->size())  // the names cannot be read, or there is none for this port
         return names.status;
     // The adapter reports a letter, a digit, or 0 if the port has no name. Without a name, the port number is used.
     const uint8_t character = (*names)[position];
@@ -222,6 +226,7 @@ RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
 
 // ---- Vital product data
 
+// Returns whether the text ends with OEM_VENDOR_VG, the vendor id of the server manufacturer "Zov".
 static bool endsWithZovVendorId(const std::string& text)
 {
     constexpr size_t DIGITS = 4;
@@ -265,6 +270,7 @@ static void parseVpdValues(const uint8_t* data, PortVpd& vpd)
 static RM_STATUS checkVpdPresence(int board, bool& isPresent)
 {
     constexpr int TRIES = 3, NO_MAILBOX_STATUS = 0;
+    isPresent = false;
     for (int i = 0; i < TRIES && !isPresent; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
@@ -283,6 +289,31 @@ using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
 
+// Reads the VPD of a port. If the adapter refuses to return them, sets isRefused to true, and returns RM_STATUS_ERROR.
+static RM_STATUS readVpd(const HbaPort& port, PortVpd& vpd, bool& isRefused)
+{
+    const RM_STATUS noResponse = checkVpdPresence(port.m_BoardNum, vpd.isPresent);
+    if (!noResponse && !vpd.isPresent)  // the adapter has no VPD
+        return RM_STATUS_OK;
+    // If the driver cannot say whether an SLI-3 adapter has VPD, try to read them from the adapter itself, because they
+    // decide which firmware the adapter accepts.
+    if (noResponse && port.m_PortType != PORT_TYPE_SLI3)
+        return noResponse;
+    uint8_t data[RM_VPD_SIZE];
+    // isPresent becomes false if the adapter refuses to return its VPD.
+    const RM_STATUS failed = checkSupportBySendingCommand(vpd.isPresent, [&] {
+        uint32_t length = sizeof data;
+        return GetVPD(port.m_HbaName, data, &length);
+    });
+    if (failed)
+        return failed;
+    isRefused = !vpd.isPresent;
+    if (isRefused)
+        return RM_STATUS_ERROR;
+    parseVpdValues(data, vpd);
+    return RM_STATUS_OK;
+}
+
 ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
 {
     static const PortVpd NO_VPD;
@@ -290,31 +321,11 @@ ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
     if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdAttempt[m_BoardNum].load())
         return {&NO_VPD};
     bool isRefused = false;
-    const ReadResult<PortVpd> result = m_Vpd.getOrRead([&](PortVpd& vpd) -> RM_STATUS {
-        const RM_STATUS noResponse = checkVpdPresence(m_BoardNum, vpd.isPresent);
-        if (!noResponse && !vpd.isPresent)
-            return RM_STATUS_OK;
-        // If the driver cannot read the VPD of an SLI-3 adapter, they are read from the adapter itself, because they
-        // decide which firmware the adapter accepts. If the adapter has no valid VPD either, the port counts as a port
-        // without VPD. Then any firmware is accepted, because a download may be necessary to repair the adapter.
-        if (noResponse && m_PortType != PORT_TYPE_SLI3)
-            return noResponse;
-        uint8_t data[RM_VPD_SIZE];
-        // checkSupportBySendingCommand() sets isPresent to false if the adapter refuses to return its VPD.
-        const RM_STATUS failed = checkSupportBySendingCommand(vpd.isPresent, [&] {
-            uint32_t length = sizeof data;
-            return GetVPD(m_HbaName, data, &length);
-        });
-        if (failed)
-            return failed;
-        isRefused = !vpd.isPresent;
-        if (isRefused)
-            return RM_STATUS_ERROR;  // after an error, m_Vpd stores nothing, and the VPD can be read later
-        parseVpdValues(data, vpd);
-        return RM_STATUS_OK;
-    });
+    const ReadResult<PortVpd> result = m_Vpd.getOrRead([&](PortVpd& vpd) { return readVpd(*this, vpd, isRefused); });
     if (!isRefused)
         return result;
+    // The port now counts as a port without VPD. Then any firmware is accepted, because a download may be necessary to
+    // repair the adapter.
     if (m_BoardNum >= 0)
         nextVpdAttempt[m_BoardNum] = Clock::now() + PAUSE_AFTER_REFUSAL;
     return {&NO_VPD};
@@ -336,8 +347,8 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     }
     if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
-    // A name that CRizCNAMgmt has set takes precedence over the physical number. So `number` can be valid, although the
-    // physical number could not be read and the function returns an error.
+    // For an FCoE port, CRizCNAMgmt can have set m_PortName. It takes precedence over the physical number, even if the
+    // function returns an error because the physical number cannot be read.
     const ReadResult<int32_t> physical = GetOrReadPhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;

@@ -21,8 +21,8 @@ using BoardPredicate = int (*)(uint16_t device, uint16_t vendor, uint16_t subsys
 // The texts of one or more models. Each family has a table of such rows. The first matching row determines the texts,
 // and the last row matches all adapters of the family.
 struct ModelRow {
-    uint32_t device;         // a PCI device id, or ANY
-    BoardPredicate isBoard;  // an additional condition, or ANY_BOARD if there is none
+    uint32_t device;            // a PCI device id, or ANY
+    BoardPredicate matchesIds;  // an additional condition, or ANY_BOARD if there is none
     ModelTexts texts;
     bool hasTwoPorts = false;  // the row matches only if AdapterModelDesc::dualPort is set
 };
@@ -72,12 +72,12 @@ static bool describesAdapter(const ModelRow& row, uint32_t familyVendor, const A
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))
         return false;
-    if (row.isBoard == ANY_BOARD)
+    if (row.matchesIds == ANY_BOARD)
         return true;
     const bool hasValidIds = desc.subDeviceId <= UINT16_MAX && desc.subVendorId <= UINT16_MAX;
     return hasValidIds && desc.vendorId == familyVendor &&
-           row.isBoard(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(familyVendor),
-                       static_cast<uint16_t>(desc.subDeviceId), static_cast<uint16_t>(desc.subVendorId));
+           row.matchesIds(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(desc.vendorId),
+                          static_cast<uint16_t>(desc.subDeviceId), static_cast<uint16_t>(desc.subVendorId));
 }
 
 template <size_t SIZE>

@@ -10,9 +10,11 @@ void PortGuard::markPortAsOutOfService()
 }
 
 // After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.
-void PortGuard::disableEndAndClearMark()
+void PortGuard::leavePortAsItIs()
 {
-    if (disableEnd() && m_hasMarked)
+    const bool wasEnabled = isEndEnabled();
+    disableEnd();
+    if (wasEnabled && m_hasMarked)
         clearOutOfServiceMark();
 }
 
@@ -39,8 +41,9 @@ int DumpEnvironment::enterMode(uint32_t mode)
 
 RM_STATUS DumpEnvironment::end()
 {
-    if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
+    if (!isEndEnabled())
+        return RM_STATUS_OK;
+    disableEnd();  // a second call of end() must do nothing
     m_onlineResult = repeatUntilResultIs(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE) {
         clearOutOfServiceMark();
@@ -55,7 +58,7 @@ RM_STATUS DumpEnvironment::end()
 
 int ExclusiveAccess::enter()
 {
-    if (!allowRestartUnlessHalfWritten(m_board)) {
+    if (!allowRestartUnlessFirmwareIsHalfWritten(m_board)) {
         disableEnd();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }
@@ -66,9 +69,11 @@ int ExclusiveAccess::enter()
 
 RM_STATUS ExclusiveAccess::end()
 {
-    if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
-    return clearOutOfServiceMarkOnSuccess(convertKdlResult(returnAdapterToDriver(m_board, m_attempts)));
+    if (!isEndEnabled())
+        return RM_STATUS_OK;
+    disableEnd();  // a second call of end() must do nothing
+    const int result = returnAdapterToDriver(m_board, m_attempts);
+    return clearOutOfServiceMarkOnSuccess(convertKdlResult(result));
 }
 
 // ---- Loopback
@@ -83,8 +88,9 @@ int LoopbackMode::enter(uint32_t mode)
 
 RM_STATUS LoopbackMode::end()
 {
-    if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
+    if (!isEndEnabled())
+        return RM_STATUS_OK;
+    disableEnd();  // a second call of end() must do nothing
     // If only one link of a trunk is in loopback mode, this link leaves the mode first. KDL_EndLoopback() then ends the
     // loopback mode of the whole port.
     if (m_link)
@@ -106,21 +112,22 @@ RM_STATUS LinkDiagnosticState::enter()
 {
     markPortAsOutOfService();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
-    // A command that reports a failure may still have changed the state. So the port must leave the state at once.
-    // After that, end() must do nothing, because it could also reset the port. disableEnd() ensures this, and
-    // returns false if end() was already disabled.
-    if (status != RM_STATUS_OK && disableEnd()) {
-        m_leaveResult = clearOutOfServiceMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
-        if (!RizIsSli4(m_board))
-            clearOutOfServiceMark();  // older adapters do not support this state, and so they cannot be in it
-    }
+    if (status == RM_STATUS_OK || !isEndEnabled())
+        return status;
+    // A command that reports a failure may still have changed the state. So leave the state here, and not in end(),
+    // which could also reset the port.
+    disableEnd();
+    m_leaveResult = clearOutOfServiceMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
+    if (!RizIsSli4(m_board))
+        clearOutOfServiceMark();  // older adapters do not support this state, and so they cannot be in it
     return status;
 }
 
 RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 {
-    if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
+    if (!isEndEnabled())
+        return RM_STATUS_OK;
+    disableEnd();  // a second call of end() must do nothing
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
     // Without a reset, the port is already back in service.
@@ -141,8 +148,9 @@ int FirmwareLogPause::enter(KdlFwLogConfig& config)
 // Starts the firmware log again.
 int FirmwareLogPause::end()
 {
-    if (!disableEnd())
-        return KDL_OK;  // end() has already run, or was disabled, for example by disableEndAndClearMark()
+    if (!isEndEnabled())
+        return KDL_OK;
+    disableEnd();  // a second call of end() must do nothing
     KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
     return KDL_FwLogConfig(m_board, &config);
 }

@@ -9,7 +9,7 @@
 //
 // end() brings the port back into service. If this fails, it resets the port, unless the guard was created with
 // Reset::Never. end() returns RM_STATUS_OK if the port is back in service, and RM_STATUS_ERROR_LIBKDL otherwise. A
-// second call does nothing and returns RM_STATUS_OK. Call disableEndAndClearMark() if the port should stay in the
+// second call does nothing and returns RM_STATUS_OK. Call leavePortAsItIs() if the port should stay in the
 // state, or has already left the state without end().
 //
 // The caller must hold the semaphore of the port. Only FirmwareLogPause does not need the semaphore, because the log
@@ -38,7 +38,7 @@ public:
     PortGuard& operator=(const PortGuard&) = delete;
 
     // After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.
-    void disableEndAndClearMark();
+    void leavePortAsItIs();
 
 protected:
     static constexpr uint8_t NO_MARK = 0;
@@ -50,8 +50,9 @@ protected:
 
     // Marks the port as out of service, for all processes.
     void markPortAsOutOfService();
-    // Makes later calls of end() do nothing. Returns false if they already did nothing, because this function was
-    // called before.
+    // Returns false if end() must do nothing, because it has already run, or because disableEnd() was called.
+    bool isEndEnabled() const { return m_isEndEnabled; }
+    // Makes later calls of end() do nothing. Returns what isEndEnabled() returned before.
     bool disableEnd() { return std::exchange(m_isEndEnabled, false); }
     void clearOutOfServiceMark() const { clearCrashRecoveryMarks(m_board, m_mark); }
     // If the status is RM_STATUS_OK, the port is back in service, and its mark is cleared. Returns the status.

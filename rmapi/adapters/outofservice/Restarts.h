@@ -15,14 +15,14 @@
 // function before you take a port out of service for a restart, and before you write anything that needs a restart.
 // Also call it before you take the adapter away from the driver (SetBrdEnv), because the adapter restarts when it is
 // returned to the driver.
-bool allowRestartUnlessHalfWritten(int board);
+bool allowRestartUnlessFirmwareIsHalfWritten(int board);
 
 // The number of attempts to bring a port back into service. One attempt is not enough, because an adapter sometimes
 // does not reply for a moment.
 constexpr int ONLINE_ATTEMPTS = 3;
 
-// These functions call allowRestartUnlessHalfWritten() themselves. They return the result of the driver library, or
-// KDL_NOT_SUPPORTED if the adapter must not restart.
+// These functions call allowRestartUnlessFirmwareIsHalfWritten() themselves. They return the result of the driver
+// library, or KDL_NOT_SUPPORTED if the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 int returnAdapterToDriver(int board, int attempts = ONLINE_ATTEMPTS);  // returns the adapter to the driver

@@ -18,8 +18,11 @@ struct Work {
     std::condition_variable ended;
     int count = 0;                       // number of UncutWork objects in this process
     std::atomic<bool> isEnding = false;  // the process or the library is ending, so no new work may begin
-    // The process to which the count belongs. A forked child must not wait for the work of its parent.
+    // The process to which the count belongs, as the result of getForkDepth(). A forked child has another fork depth
+    // than its parent, and must not wait for the work of its parent.
     std::atomic<unsigned> process = 0;
+
+    bool belongsToThisProcess() const { return process == getForkDepth(); }
 };
 
 ProcessWide<Work, AfterFork::Keep> gWork;
@@ -52,12 +55,13 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
     // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
     // So exit() waits for the work before it destroys the objects that the work needs.
-    [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
+    [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWaitForRunningWork);
     Work& work = getUninterruptibleWorkState();
     const std::lock_guard lock(work.mutex);
-    const unsigned previousProcess = work.process.exchange(getForkDepth());
-    if (previousProcess != getForkDepth())  // a forked child does not count the work of its parent
+    if (!work.belongsToThisProcess()) {  // a forked child does not count the work of its parent
+        work.process = getForkDepth();
         work.count = 0;
+    }
     ++work.count;
     ++gCountOfThisThread;
     m_canBegin = canBegin();
@@ -97,11 +101,11 @@ void UncutWork::forbidNewUninterruptibleWork()
     getUninterruptibleWorkState().isEnding = true;
 }
 
-void UncutWork::forbidNewWorkAndWait()
+void UncutWork::forbidNewWorkAndWaitForRunningWork()
 {
     forbidNewUninterruptibleWork();
     Work& work = getUninterruptibleWorkState();
-    if (work.process != getForkDepth())  // no work has begun in this process
+    if (!work.belongsToThisProcess())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
     // The work of this thread cannot end while the thread is waiting here.

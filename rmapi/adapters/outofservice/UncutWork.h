@@ -31,10 +31,10 @@ public:
     // while it waits for a port that another process uses.
     bool waitWithSignalsUnblocked(const std::function<bool()>& wait) const;
 
-    static void forbidNewUninterruptibleWork();  // called when the process or the library begins to end
-    static void forbidNewWorkAndWait();          // also waits until the work of all other threads has finished
-    static void allowNewUninterruptibleWork();   // called when the library starts again
-    static void discardAfterFork();              // forgets the work of the parent process; called in a forked child
+    static void forbidNewUninterruptibleWork();        // called when the process or the library begins to end
+    static void forbidNewWorkAndWaitForRunningWork();  // also waits until the work of all other threads has finished
+    static void allowNewUninterruptibleWork();         // called when the library starts again
+    static void discardAfterFork();  // forgets the work of the parent process; called in a forked child
 
 private:
     sigset_t m_previousSignalMask;

@@ -120,13 +120,17 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
     if (!(features & KDL_FEATURE_PERSIST_LINK_DOWN))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    uint8_t staysDown = 0, link = 0;
-    RM_STATUS status = CRM_GetPersistLinkDownCfg(board, &staysDown);
-    if (status == RM_STATUS_OK && staysDown)
-        status = CRM_GetLinkInfo(board, &link);
+    uint8_t staysDown = 0;
+    if (const RM_STATUS failed = CRM_GetPersistLinkDownCfg(board, &staysDown))
+        return failed;
+    if (!staysDown)
+        return RM_STATUS_OK;
+    uint8_t link = 0;
+    if (const RM_STATUS failed = CRM_GetLinkInfo(board, &link))
+        return failed;
     constexpr uint8_t LINK_UNKNOWN = 0;
-    if (status != RM_STATUS_OK || link == LINK_UNKNOWN || link > KDL_LINK_HELD_DOWN)
-        return status;
+    if (link == LINK_UNKNOWN || link > KDL_LINK_HELD_DOWN)
+        return RM_STATUS_OK;
     if (link == KDL_LINK_HELD_DOWN)
         *state = FC_PORT_HELD_DOWN;
     else if (*state == HBA_PORTSTATE_ONLINE)

@@ -19,8 +19,10 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 bool canMeanLostReply(RM_STATUS status)
 {
     // After a download, only the lowest byte of `status` is the status code. The other bytes can say when the new
-    // firmware becomes active. RM_STATUS_ERROR_OOB_TIMEOUT does not fit into one byte, so compare the whole status.
+    // firmware becomes active.
     const uint8_t code = uint8_t(status);
+    // An agent returns one of the first two codes if its adapter does not reply. The adapter may be restarting then,
+    // because it has carried out the request. The third code does not fit into one byte.
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }

@@ -4,7 +4,7 @@
 //
 //     RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 //     {
-//         return dispatch(
+//         return dispatchByPort(
 //             host, port, [&] { return LRM_GetBootParamsOB(port, params); },
 //             [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
 //             [&] { return CIM_GetBootParamsOB(host, port, params); });
@@ -48,7 +48,7 @@ RM_STATUS runImplementation(const Implementation& implementation)
 
 // Calls `local` if this host has the port, and otherwise `remote`. Only the port name decides, not the host address.
 template <typename Local, typename Remote>
-RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remote)
+RM_STATUS dispatchByPort(const HBA_NAME& port, const Local& local, const Remote& remote)
 {
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -64,8 +64,8 @@ RM_STATUS dispatchByPort(const HBA_NAME& host, const HBA_NAME& port, const Local
     return isCimHost(host) ? runImplementation(cim) : dispatchByPort(port, local, remote);
 }
 
-// Like dispatch(), but chooses only by the address of the host. Use this function for requests that concern a whole
-// host, and not one port.
+// Like dispatchByPort(), but chooses only by the address of the host. Use this function for requests that concern a
+// whole host, and not one port.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {

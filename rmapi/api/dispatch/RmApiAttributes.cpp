@@ -102,7 +102,7 @@ RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetHBAAttributes2(port, block, size); });
+    return dispatchByPort(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetHBAAttributes2(port, block, size); });
 }
 
 // Not supported: RRM_GetPortAttributes2() returns an error, too. RM_GetPortAttributes() replaces this function.
@@ -110,7 +110,7 @@ RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortAttributes2(port, block, size); });
+    return dispatchByPort(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortAttributes2(port, block, size); });
 }
 
 // Not supported: RRM_GetPortStatistics2() returns an error, too. RM_GetPortStatistics() replaces this function.
@@ -118,7 +118,7 @@ RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortStatistics2(port, block, size); });
+    return dispatchByPort(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortStatistics2(port, block, size); });
 }
 
 // ---- Functions without effect

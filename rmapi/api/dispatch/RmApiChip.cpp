@@ -146,7 +146,7 @@ RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t ad
                         uint32_t value2, uint32_t value3, uint32_t value4)
 {
     // The request to a remote host contains only the number of the test. It has no fields for the other arguments.
-    return dispatch(
+    return dispatchByPort(
         port, [&] { return LRM_ZozoviTest(port, test, address, count, value1, value2, value3, value4); },
         [&] { return RRM_ZozoviTest(host, port, test); });
 }

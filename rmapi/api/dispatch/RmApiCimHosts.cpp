@@ -10,7 +10,7 @@ int IsCimHost(HBA_NAME host)
     return isCimHost(host) ? 0 : 1;
 }
 
-// Not supported: returns a failure status for each host, and no truth value.
+// Not supported: always fails. CIM_IsServerRunning() only returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_IsCIMServerRunning(HBA_NAME host)
 {
     if (!isCimHost(host))

@@ -22,18 +22,16 @@ using namespace std::chrono_literals;
 
 // ---- The dump directory
 
-// Calls a function that concerns all ports of a host, such as a setting of its dump directory. Chooses the
-// implementation by the address of the host. dispatch() would choose it by the port. Only an address that consists of
-// zeros means this host.
+// Calls a function that concerns all ports of a host, such as a setting of its dump directory. The port name must be
+// valid, but the address of the host decides which implementation is called. Only an address that consists of zeros
+// means this host.
 template <typename Local, typename Remote, typename Cim>
 static RM_STATUS checkPortAndDispatchByHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                             const Remote& remote, const Cim& cim)
 {
-    // dispatch() checks the port name, and calls `cim` for a CIM host. For other hosts, it chooses one of two functions
-    // by the port. But here, only the address of the host must decide. So both functions are runByAddress, which
-    // chooses between `local` and `remote` by the address.
-    const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
-    return dispatchByPort(host, port, runByAddress, runByAddress, cim);
+    const auto runLocalOrRemote = [&] { return host == HBA_NAME{} ? local() : remote(); };
+    // Pass the same function for local and for remote ports, so that the port does not decide.
+    return dispatchByPort(host, port, runLocalOrRemote, runLocalOrRemote, cim);
 }
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
@@ -184,7 +182,7 @@ static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
     // If the agent refuses to list the dump directory, a new dump cannot be recognised. Then a reply of the adapter
     // counts as success.
     if (isListRefused)
-        return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
+        return waitForAdapter(host, port, MAX_RESTART_SECONDS, {.first = PAUSE, .interval = PAUSE});
     if (!namesBefore)
         return status;
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);

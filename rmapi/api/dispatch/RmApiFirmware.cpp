@@ -53,13 +53,14 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 // ---- Files
 
 // Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository,
-// the folder in which this host keeps copies of firmware files. A host with a read-only root file system has no
-// repository, so it needs the whole path of the original file. On such a host, buildPathInRepository() returns this
-// path.
+// the folder in which this host keeps copies of firmware files.
 static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
-    const auto buildName = IsReadOnlyFS() ? buildPathInRepository : buildFileNameInRepository;
-    return buildName(file, name);
+    // A host with a read-only root file system has no repository. So `name` must be the path of the original file,
+    // which buildFirmwareFilePath() returns in this case.
+    if (IsReadOnlyFS())
+        return buildFirmwareFilePath(file, name);
+    return buildFileNameInRepository(file, name);
 }
 
 // Sends a firmware file to the host of a port. `resourceName` is the new name on that host, and `localName` the name on
@@ -184,7 +185,7 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
         before = readFirmwareVersions(host, port);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
-        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
+        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);  // returns a failure at once
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
     bool isWritten = false;  // whether a new version has shown that the firmware is in flash
     for (;;) {
@@ -193,12 +194,11 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
             isWritten = true;  // from now on, only wait for the restart of the adapter
             deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
-        // Until the adapter restarts, it runs the old firmware, and only its flash contains the new version. When both
-        // versions are equal, the adapter has restarted. Older adapters do not report the version in flash. For them, a
-        // new version is sufficient.
-        const bool runsNewFirmware = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
-        const bool reportsOnlyRunning = before[IN_FLASH].empty();
-        if (isWritten && (runsNewFirmware || reportsOnlyRunning))
+        // Until the adapter restarts, it runs the old firmware, and only its flash contains the new version. Older
+        // adapters do not report the version in flash. For them, a new version is sufficient.
+        const bool runsVersionInFlash = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
+        const bool reportsVersionInFlash = !before[IN_FLASH].empty();
+        if (isWritten && (runsVersionInFlash || !reportsVersionInFlash))
             return RM_STATUS_OK;
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
             return isWritten ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
@@ -243,8 +243,8 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
         const RM_STATUS status = LRM_DownloadFirmware(port, name.c_str(), flags);
         return waitForRestart(host, port, status, flags, MAX_LOCAL_SECONDS);
     };
-    return dispatch(port, downloadToLocalPort,
-                    [&] { return downloadFirmwareToRemotePort(host, port, name.c_str(), flags); });
+    return dispatchByPort(port, downloadToLocalPort,
+                          [&] { return downloadFirmwareToRemotePort(host, port, name.c_str(), flags); });
 }
 
 RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
@@ -270,7 +270,7 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
     // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
     const bool isLocal = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS failure = isLocal ? buildPathInRepository(path, name) : buildFileNameInRepository(path, name))
+    if (const RM_STATUS failure = isLocal ? buildFirmwareFilePath(path, name) : buildFileNameInRepository(path, name))
         return failure;
     flags |= DOWNLOAD_TO_CHIP;
     return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)

@@ -32,14 +32,13 @@ RM_STATUS RM_InitLib()
     if (!readInstallDirectories(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     // SM_Init() reads whether secure management is enabled. If so, users other than root can start the library.
-    // If this call fails, the library starts nevertheless, and RM_InitLib() returns the failure in `status` at the end.
-    // The same applies to each step below that sets `status`.
+    // The start continues after a failure in `status`, and RM_InitLib() returns this failure at the end.
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;
-    if (globalUseCount > 0) {  // the library is already running, and only had to read its settings again
+    if (globalUseCount > 0) {
         ++globalUseCount;
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the library is already running, even if SM_Init() has failed this time
     }
 
     // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange

@@ -16,6 +16,8 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiPortControl.h"
 
+static constexpr std::chrono::seconds PAUSE(1);  // the time between two reads of a port's state
+
 // Reads the state of a port. `state` is empty if the read fails, or if the host does not report the state.
 static RM_STATUS readPortState(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>& state)
 {
@@ -33,24 +35,22 @@ static RM_STATUS readPortState(HBA_NAME host, HBA_NAME port, std::optional<uint3
 // remains offline, returns `status`, the result of the reset.
 static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STATUS status)
 {
-    constexpr std::chrono::seconds PAUSE(1);
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-    bool isOffline = false;  // whether the port was offline or busy at the last read that showed its state
+    bool isOffline = false;  // the result of the last read that showed the state of the port
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
-        // A read without a usable reply says nothing about the port, so isOffline keeps its value, and the state is
-        // read again. RM_STATUS_ERROR can mean that the reset is still running, but some agents always return it,
-        // because they can never read the state. If no read shows the state, the reset counts as successful, because
-        // the adapter has already replied to waitForAdapter().
-        const bool saysNothing = readStatus == RM_STATUS_ERROR || canMeanLostReply(readStatus);
-        if (!saysNothing) {
+        // Some agents can never read the state, and always return RM_STATUS_ERROR.
+        const bool showsState = readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus);
+        if (showsState) {
             isOffline = readStatus == RM_STATUS_ERROR_HBA_BUSY || state == HBA_PORTSTATE_OFFLINE;
             if (!isOffline)
                 return RM_STATUS_OK;
         }
+        // If no read has shown the state, the reset counts as successful, because waitForAdapter() has received a
+        // reply.
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
             return isOffline ? status : RM_STATUS_OK;
         std::this_thread::sleep_for(PAUSE);
@@ -69,47 +69,56 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
+// Reads the state of a port until two successive reads agree on whether the port is enabled. One read is not
+// sufficient: if the remote host cannot read the setting at the moment, it reports the port as enabled. Returns the
+// last state, or an empty value if no two reads have agreed before the deadline.
+static std::optional<uint32_t> readConfirmedPortState(HBA_NAME host, HBA_NAME port,
+                                                      std::chrono::steady_clock::time_point deadline)
+{
+    std::optional<uint32_t> previous, current;
+    const auto isConfirmed = [&] {
+        return previous && current && isOutOfService(*previous) == isOutOfService(*current);
+    };
+    readPortState(host, port, current);
+    while (!isConfirmed() && std::chrono::steady_clock::now() + PAUSE < deadline) {
+        std::this_thread::sleep_for(PAUSE);
+        previous = current;
+        readPortState(host, port, current);
+    }
+    return isConfirmed() ? current : std::nullopt;
+}
+
+// Waits until the link of an enabled port has come up, which takes some seconds. Gives up after MAX_LINK_START. `state`
+// contains the last state of the port, and receives each new state.
+static void waitForLink(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>& state)
+{
+    constexpr std::chrono::seconds MAX_LINK_START(10);
+    const auto deadline = std::chrono::steady_clock::now() + MAX_LINK_START;
+    while (state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < deadline) {
+        std::this_thread::sleep_for(PAUSE);
+        readPortState(host, port, state);
+    }
+}
+
 // Finds out whether a request to enable or disable a port was successful, after its reply was lost. If the port does
 // not have the new setting, the request itself was lost. Then this function returns `status`, the result of the
 // request.
 static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
                                                   RM_STATUS status)
 {
-    constexpr std::chrono::seconds PAUSE(1);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-    // First, wait until the adapter replies.
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
-
-    // Second, read the state until two successive reads agree on whether the port is enabled. One read is not
-    // sufficient: if the remote host cannot read the setting at the moment, it reports the port as enabled.
-    std::optional<uint32_t> state;  // the result of the last read
-    const auto readIsEnabled = [&] {
-        readPortState(host, port, state);
-        return state ? std::optional(!isOutOfService(*state)) : std::nullopt;
-    };
-    std::optional<bool> previous, current = readIsEnabled();
-    const auto isConfirmed = [&] { return current && current == previous; };
-    while (!isConfirmed() && std::chrono::steady_clock::now() + PAUSE < deadline) {
-        std::this_thread::sleep_for(PAUSE);
-        previous = current;
-        current = readIsEnabled();
-    }
-    const bool hasNewSetting = isConfirmed() && *current == enable;
+    std::optional<uint32_t> state = readConfirmedPortState(host, port, deadline);
+    const bool hasNewSetting = state && isOutOfService(*state) != enable;
     if (!hasNewSetting)
         return status;
     if (!activation)
         return RM_STATUS_OK;
 
-    // Third, find out whether the setting is already active, which `activation` reports to the caller. To enable a
-    // port, the remote host resets it. The port is then active as soon as its link has come up, which takes some
-    // seconds. So for an enabled port, read the state again until the link is up.
-    constexpr std::chrono::seconds MAX_LINK_START(10);
-    const auto linkDeadline = std::chrono::steady_clock::now() + MAX_LINK_START;
-    while (enable && state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < linkDeadline) {
-        std::this_thread::sleep_for(PAUSE);
-        readPortState(host, port, state);
-    }
+    // To enable a port, the remote host resets it. So the setting becomes active when the link comes up.
+    if (enable)
+        waitForLink(host, port, state);
     const uint32_t activeState = enable ? uint32_t(HBA_PORTSTATE_ONLINE) : uint32_t(FC_PORT_HELD_DOWN);
     *activation = state == activeState ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;

@@ -8,9 +8,8 @@
 // The versions of the record HBA_info. Each version begins with the members of the previous one.
 enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
 
-// Returns false if the caller has not set the field word2 of its record (RM_LocalPort or RM_DiscoveredPort).
-// RmAdapterInfo.h requires the value 1. But the code in the folders `discovery` and `rmapi/reports` passes the number
-// of local ports instead, so the function accepts every value except 0.
+// Returns false if the caller has not set the field word2 of its record (RM_LocalPort or RM_DiscoveredPort). The field
+// has no meaning. But RmAdapterInfo.h promises that a call fails if the field is 0.
 template <typename Port>
 bool hasCallerSetWord2(const Port& port)
 {

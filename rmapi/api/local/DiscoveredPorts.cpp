@@ -38,7 +38,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 {
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
+    // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
     if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
@@ -76,8 +76,8 @@ static RM_STATUS readSymbolicPortName(HBA_HANDLE adapter, uint32_t fcId, std::st
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of a port, if it belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED. Only the
-// host of a port can read these attributes, and the fabric does not report to which host a port belongs.
+// Reads the attributes of a port, if it belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED: another
+// host would have to read the attributes, but the fabric does not report to which host the port belongs.
 static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (RizGetBoardNumber(&port) == -1)
@@ -115,7 +115,7 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
 static RM_STATUS readInfoOfDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     initializePortInfo(info);
-    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
+    // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
     if (!hasCallerSetWord2(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
@@ -126,7 +126,8 @@ static RM_STATUS readInfoOfDiscoveredPort(int hbaIndex, const RM_DiscoveredPort&
     info.wwpn = toHbaName(found.PortWWN);
     info.wwnn = toHbaName(found.NodeWWN);
     info.fabricName = toHbaName(found.FabricName);
-    if (RM_IsDovoveNodeName({}, info.wwnn) != RM_STATUS_OK)
+    constexpr HBA_NAME LOCAL_HOST = {};
+    if (RM_IsDovoveNodeName(LOCAL_HOST, info.wwnn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 
     alignas(RM_AttributeBlock) uint8_t bytes[4096];

@@ -24,13 +24,13 @@ static char* skipBlanks(char* text)
 namespace {
 struct Address {
     char* begin;
-    char* end;  // null if the text is not an address
-    bool isIpv4;
+    char* end;    // null if the text is not an address
+    bool isIpv4;  // false for an IPv6 address or a host name
 };
 }  // namespace
 
 // Finds the address at the beginning of a line. An address in brackets can be an IPv6 address or a host name. Without
-// brackets, it can be an IPv4 or an IPv6 address, but no host name.
+// brackets, it can be an IPv4 or an IPv6 address, but no host name. If there is no address, `end` is null.
 static Address findAddress(char* text)
 {
     if (*text == '[') {
@@ -79,17 +79,17 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         line[length] = 0;
     }
 
-    // findAddress() also returns an empty IPv4 address for a comment line, because the text before the "#" is empty. If
-    // a line contains only a comment or an incomplete IPv4 address, the status depends on the length of the line: for
-    // up to 6 characters it is RM_STATUS_ERROR_INVALID_ARG, and for a longer line it is RM_STATUS_OK. Other programs
-    // also call this function, so both results must stay.
     const Address found = findAddress(skipBlanks(line));
-    if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST_IPV4_LENGTH))
+    const bool isEmptyLine = !*found.begin;
+    const bool isTooShort = found.isIpv4 && length < SHORTEST_IPV4_LENGTH;
+    if (!found.end || isEmptyLine || isTooShort)
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
-    const bool isCommentOrIncomplete = found.isIpv4 && std::count(found.begin, found.end, '.') != 3;
-    if (isCommentOrIncomplete)
-        return RM_STATUS_OK;  // `address` contains the whole line (see HostList.h)
+    // If the line contains only a comment or a part of an IPv4 address, the whole line counts as the address. This is a
+    // mistake, but other programs may depend on it.
+    const bool isIncomplete = found.isIpv4 && std::count(found.begin, found.end, '.') != 3;
+    if (isIncomplete)
+        return RM_STATUS_OK;
     parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;
     return RM_STATUS_OK;
@@ -208,7 +208,8 @@ RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    if (list.eraseLinesWithSameNameOrAddress({hostName, address}).empty())
-        return RM_STATUS_OK;
+    const std::vector<Host> erased = list.eraseLinesWithSameNameOrAddress({hostName, address});
+    if (erased.empty())
+        return RM_STATUS_OK;  // the file does not contain this host, so do not write it
     return list.write();
 }

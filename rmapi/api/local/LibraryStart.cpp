@@ -23,7 +23,7 @@
 std::mutex gUseCountLock;
 // While the library is being started or stopped, this pointer points to the use count of the library. Otherwise the
 // pointer is null.
-static std::atomic<int32_t*> gChangedUseCount;
+static std::atomic<int32_t*> gUseCountDuringChange;
 // True in a child process that was forked while the library was being started or stopped. The child's board map may
 // therefore be incomplete.
 static bool gWasForkedDuringChange;
@@ -33,8 +33,9 @@ static void resetLibraryInForkedChild()
     // A thread of the parent may have locked the mutex. This thread does not exist in the child, so it can never unlock
     // the mutex. Therefore create the mutex again.
     new (&gUseCountLock) std::mutex;
-    if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
-        *useCount = 0;  // so the child must start the library again
+    // If the library was being started or stopped, it is incomplete in the child. So the child must start it again.
+    if (int32_t* useCount = gUseCountDuringChange.exchange(nullptr)) {
+        *useCount = 0;
         gWasForkedDuringChange = true;
     }
 }
@@ -43,15 +44,14 @@ static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibr
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
-    // Another thread can call fork() at any time. In the child process, resetLibraryInForkedChild() then sets this use
-    // count to 0. So first store the pointer, and then begin to change the library.
-    gChangedUseCount = &useCount;
+    // If another thread calls fork() from now on, resetLibraryInForkedChild() sets the use count of the child to 0.
+    gUseCountDuringChange = &useCount;
 
     // This process itself may be such a child.
     if (gWasForkedDuringChange) {
         gWasForkedDuringChange = false;
-        // Threads of the parent process may have been changing these data during fork(). So this process needs new
-        // data: the list of work that must not be interrupted, and the board map.
+        // Threads of the parent process may have been changing two lists during fork(): the work that must not be
+        // interrupted, such as downloads, and the board map. So this process needs new lists.
         UncutWork::discardAfterFork();
         discardBoardMapAfterFork();
     }
@@ -60,7 +60,7 @@ LibraryChange::LibraryChange(int32_t& useCount)
 LibraryChange::~LibraryChange()
 {
     // The change is complete. So a child that is forked from now on keeps its use count.
-    gChangedUseCount = nullptr;
+    gUseCountDuringChange = nullptr;
 }
 
 // ---- Steps that run at each start, even if the library is already running
@@ -139,8 +139,7 @@ bool allowPortWorkAndOpenSemaphores(const char* callerName)
 // Ends all work that needs the semaphores of the ports, and then closes the semaphores.
 void endPortWorkAndCloseSemaphores()
 {
-    // Refuse new work that must not be interrupted, such as downloads. forbidNewWorkAndWait() below waits for the work
-    // that is already running.
+    // Refuse new work that must not be interrupted, such as downloads. Such work that is already running continues.
     UncutWork::forbidNewUninterruptibleWork();
     // Stop the diagnostic tests before the semaphores are closed: the tests need the semaphores to bring their ports
     // back into service.
@@ -148,7 +147,8 @@ void endPortWorkAndCloseSemaphores()
     // The process may end after this function. If it ended during a change of port names, a port could have its old
     // WWPN and its new WWNN. So wait until the change has finished.
     stopAndRemoveWwnManager();
-    UncutWork::forbidNewWorkAndWait();
+    // Wait for the work that must not be interrupted.
+    UncutWork::forbidNewWorkAndWaitForRunningWork();
     closeHbaSemaphore();
 }
 

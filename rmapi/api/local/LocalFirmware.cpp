@@ -20,13 +20,14 @@
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // also calls GetSra(), which reads a description of the firmware file: an Sra (see RmFirmware.h). If this fails, it
-    // writes sraFailureTrace to the log.
-    return verifyFirmware(port, path,
-                          {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
-                           .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .sraFailureTrace = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
+    // verifyFirmware() reads the properties of the port with the first two functions. If GetSra() cannot read what the
+    // file contains, verifyFirmware() writes sraFailureTrace to the log.
+    return verifyFirmware(
+        port, path,
+        {.readFeature = [&](uint32_t feature, uint32_t* value) { return LRM_GetHBAFeature(port, feature, value); },
+         .readAttributes = [&](RM_AttributeBlock* block,
+                               uint32_t* size) { return LRM_GetHBAAttributes(port, block, size); },
+         .sraFailureTrace = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path)
@@ -91,7 +92,7 @@ static bool createRepository()
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
     std::string copyPath, content;
-    if (const RM_STATUS failed = buildPathInRepository(path, copyPath))
+    if (const RM_STATUS failed = buildFirmwareFilePath(path, copyPath))
         return failed;
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)

@@ -138,7 +138,7 @@ static RM_STATUS getLocalPortInfo(InfoVersion version, RM_LocalPort* port, Info*
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
     const int board = version < INFO_V3 ? RizHbaApiBrdNumToBrdNum(index) : index;
-    HBA_info_v4 newestInfo;
+    HBA_info_v4 newestInfo;  // readLocalPort() initializes this record even if it fails
     const RM_STATUS status = readLocalPort(version, board, *port, newestInfo);
     memcpy(info, &newestInfo, sizeof *info);
     return status;
@@ -192,7 +192,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
+    // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
     if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};

@@ -45,13 +45,15 @@ static RM_STATUS convertStatusToOkOrError(RM_STATUS status)
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillAttributeBlock(
-        block, size, [&](auto... out) { return convertStatusToOkOrError(buildServerAttributes(&port, out...)); });
+    return fillAttributeBlock(block, size, [&](auto... entriesAndSizes) {
+        return convertStatusToOkOrError(buildServerAttributes(&port, entriesAndSizes...));
+    });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillAttributeBlock(block, size, [&](auto... out) { return buildHbaAttributes(&port, out...); });
+    return fillAttributeBlock(block, size,
+                              [&](auto... entriesAndSizes) { return buildHbaAttributes(&port, entriesAndSizes...); });
 }
 
 RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -61,23 +63,25 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     HBA_NAME permanentAddress;
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
-    return fillAttributeBlock(
-        block, size, [&](auto... out) { return convertStatusToOkOrError(buildPortAttributes(&port, out...)); });
+    return fillAttributeBlock(block, size, [&](auto... entriesAndSizes) {
+        return convertStatusToOkOrError(buildPortAttributes(&port, entriesAndSizes...));
+    });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     constexpr int EXTENDED = 1;  // also reads the counters that only diagnostics need
-    return fillAttributeBlock(block, size, [&](auto... out) {
+    return fillAttributeBlock(block, size, [&](auto... entriesAndSizes) {
         // Agents send only the lowest byte of this status. So that the status does not depend on the host, shorten it
         // for a local port, too.
-        return keepLowestByteOfStatus(buildPortStatistics(&port, out..., EXTENDED));
+        return keepLowestByteOfStatus(buildPortStatistics(&port, entriesAndSizes..., EXTENDED));
     });
 }
 
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillAttributeBlock(block, size, [&](auto... out) { return buildDiscoveryAttributes(&port, out...); });
+    return fillAttributeBlock(
+        block, size, [&](auto... entriesAndSizes) { return buildDiscoveryAttributes(&port, entriesAndSizes...); });
 }
 
 RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
@@ -85,8 +89,8 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillAttributeBlock(block, size, [&](auto... out) {
-        return convertStatusToOkOrError(buildLunAttributes(port, target, fcpLun, out...));
+    return fillAttributeBlock(block, size, [&](auto... entriesAndSizes) {
+        return convertStatusToOkOrError(buildLunAttributes(port, target, fcpLun, entriesAndSizes...));
     });
 }
 

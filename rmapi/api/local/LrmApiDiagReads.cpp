@@ -21,21 +21,20 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     constexpr uint32_t CONVENTIONAL_ONLY = 2;  // a value of FEATURE_PCIREGS
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    // In spite of its name, this function returns the kind of bus (BusKind): a number for each family of adapters,
-    // which also says which registers the adapter has (see RM_PCI_REGISTERS_V2::expressKind).
-    const int bus = IsPCIExpressUsingHbaName(port);
-    if (bus == BUS_UNKNOWN)
+    // In spite of its name, this function returns a BusKind. This number also says which registers the adapter has.
+    const int busKind = IsPCIExpressUsingHbaName(port);
+    if (busKind == BUS_UNKNOWN)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     uint32_t registerSupport = 0;
     const bool isConventional = _IntGetHBAFeature(port, FEATURE_PCIREGS, &registerSupport) == RM_STATUS_OK &&
                                 registerSupport == CONVENTIONAL_ONLY;
     constexpr int NO_EXPRESS_REGISTERS = 0;
-    registers->expressKind = isConventional ? NO_EXPRESS_REGISTERS : bus;
+    registers->expressKind = isConventional ? NO_EXPRESS_REGISTERS : busKind;
     const RM_STATUS status =
         _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
 
-    // If the read has failed, readOlderRegistersOnFailure() reads the first version of the record instead. For NIC and
-    // iSCSI functions, it does not try this, because it would fail, too. The lambdas are the calls that it needs.
+    // If the read has failed, read the first version of the record instead, and copy its registers. For NIC and iSCSI
+    // functions, this would fail, too. readOlderRegistersOnFailure() calls the next two functions only after a failure.
     const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
     const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
     return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);
@@ -98,9 +97,8 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     return hasReturnedData(status);
 }
 
-// Searches for an enclosure that is directly connected to the port. At present, the search always fails. It needs
-// RM_IsSesProcess() to find out whether a port belongs to an enclosure, but this function is not supported. Everything
-// else that the search needs is here.
+// Not supported: always fails. This function would search for an enclosure that is directly connected to the port. But
+// RM_IsSesProcess(), which would recognise an enclosure, is not supported either, and ends the search.
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
     constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;  // what RM_IsSesProcess() would return

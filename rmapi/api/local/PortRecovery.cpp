@@ -74,6 +74,16 @@ bool bringPortBackFromState(int board, const auto& state)
     return (!state.resetsPort || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
+// Returns `marks` without the marks of the states that cannot be ended now. Some states end only when the adapter
+// restarts. But if a firmware download was interrupted, the flash of the adapter is half-written, and the adapter would
+// not start again. Then the port stays in its state until another download has completed the flash.
+uint8_t removeMarksOfStatesThatCannotEnd(int board, uint8_t marks)
+{
+    constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
+    const bool mustWaitForDownload = marks & NEED_RESTART && findHalfWrittenFirmwareParts(board);
+    return mustWaitForDownload ? marks & ~NEED_RESTART : marks;
+}
+
 }  // namespace
 
 // Brings a port back into service after the process that had taken it out of service was killed. `marks` says what this
@@ -85,29 +95,21 @@ void bringPortBackIntoService(int board, uint8_t marks)
     static Clock::time_point nextTries[SlotLock::PORT_COUNT];
     // The time between two attempts, because a failed attempt delays the caller.
     constexpr std::chrono::seconds PAUSE(10);
-    constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // To end the states in NEED_RESTART, the adapter must restart. But if a firmware download was interrupted, the
-    // flash of the adapter is half-written, and the adapter would not start again. So the port remains in its state
-    // until another download has completed the flash.
-    if (marks & NEED_RESTART) {
-        const uint8_t halfWrittenParts = findHalfWrittenFirmwareParts(board);
-        if (halfWrittenParts)
-            marks &= ~NEED_RESTART;
-    }
-    // The mark KERNEL_WRITTEN does not mean that the port is out of service. It is a note for the next firmware
-    // download: the last download has written the kernel, a part of the firmware, but the adapter may not have started
-    // it yet. So the port needs no recovery if it has only this mark.
-    const bool needsRecovery = marks & ~KERNEL_WRITTEN;
+    marks = removeMarksOfStatesThatCannotEnd(board, marks);
+    const bool needsRecovery = marks & ~KERNEL_WRITTEN;  // this mark is only a note for the next firmware download
     Clock::time_point& nextTry = nextTries[board];
     if (!needsRecovery || Clock::now() < nextTry)
         return;
-    // A process that tests the link of a port holds a lock until the test ends. Try to get this lock. This succeeds
-    // only if the process was killed (SlotLock::State::Held: this process now holds the lock).
-    std::optional<SlotLock> linkTest;
-    if (marks & IN_LINK_TEST &&
-        linkTest.emplace(SlotLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != SlotLock::State::Held)
-        return;  // another process is still testing the link
+    // A process that tests the link of a port holds this lock until the test ends. So if this process gets the lock,
+    // the other process was killed.
+    std::optional<SlotLock> linkTestLock;
+    if (marks & IN_LINK_TEST) {
+        const Clock::time_point doNotWait = Clock::now();
+        linkTestLock.emplace(SlotLock::FIRST_LINK_TEST_SLOT + board, doNotWait);
+        if (linkTestLock->state() != SlotLock::State::Held)
+            return;  // another process is still testing the link
+    }
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
     // bringPortBackFromState() cannot check the maintenance mode of the FCoE chip, because the state of the port does

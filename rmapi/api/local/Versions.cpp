@@ -37,8 +37,8 @@ static std::string readDriverLibraryVersion()
     return version;
 }
 
-// Returns the version of Diza, the management service of converged adapters. It is empty, because Linux does not have
-// this service.
+// Returns the version of Diza, the management service of converged adapters. Feature_GetDizaVersion() returns an empty
+// text, because this service does not exist for Linux.
 static std::string getManagementServiceVersion()
 {
     constexpr void* UNUSED = nullptr;
@@ -125,9 +125,8 @@ RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* 
 {
     if (!major || !minor || !letter || !build)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // This function returns a letter in place of the third number of the version.
     sscanf(PRODUCT_VERSION, "%u.%u.%*u.%u", major, minor, build);
-    *letter = 'F';
+    *letter = 'F';  // every version has this letter in place of the third number (see RmLibrary.h)
     return RM_STATUS_OK;
 }
 

@@ -156,7 +156,8 @@ TEST_F(HbaAttributes, BlockContainsTheRevisionOfEachProgram)
     for (const auto& [tag, revision] : revisions)
         EXPECT_EQ(block.text(tag), revision) << getAttributeName(tag);
 
-    // Early firmware reports only one revision, which is part of OperationalName. The other attributes are empty.
+    // Early firmware reports only its own version, here 2.02a2, which becomes a part of OperationalName. The other
+    // attributes are empty.
     sli3.changeSetting("old-revision", "1");
     const Block early = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
@@ -179,8 +180,9 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
         sli4.changeSetting(image.setting, image.version);
 
     // The adapter reports the firmware versions of its two processors, SP and ULP, as texts and as numbers. The
-    // attributes SpFwVersion and UlpFwVersion come from these numbers, which are too short for the whole version:
-    // 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0. The flash of the adapter contains a newer version.
+    // attributes SpFwVersion and UlpFwVersion come from these numbers. The numbers contain only the first two parts of
+    // a version, and the library adds "0n0": 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0.
+    // The flash of the adapter contains a newer version.
     copyText(sim::getSharedAdapterState(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 
@@ -396,8 +398,9 @@ TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result << ", " << row.times << " times");
         sim::removeAllFaults();
-        // With "takesEffect", the call returns its data in spite of the error.
-        sim::injectFault({.call = row.call, .times = row.times, .result = int32_t(row.result), .takesEffect = true});
+        // With "callTakesEffect", the call returns its data in spite of the error.
+        sim::injectFault(
+            {.call = row.call, .times = row.times, .result = int32_t(row.result), .callTakesEffect = true});
         const Block block = buildBlock(buildHbaAttributes, port(DIREZOV_G5));
         EXPECT_EQ(block.status, row.status);
         EXPECT_EQ(block.usedSize, row.status == RM_STATUS_OK ? wholeSize : UNCHANGED);

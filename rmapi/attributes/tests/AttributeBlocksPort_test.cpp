@@ -173,10 +173,12 @@ TEST_F(PortAttributes, StaleDataAreOnlyUsedIfTheyContainThePortName)
     // The HBA API reports twice that its data are stale. With the first fault, it returns the data nevertheless. With
     // the second fault, it returns nothing, so the port name is missing.
     sim::Port& port = this->port(DIREZOV_G5);
-    const sim::Fault staleData{
-        .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true};
+    const sim::Fault staleData{.call = "HBA_GetAdapterPortAttributes",
+                               .times = 2,
+                               .result = HBA_STATUS_ERROR_STALE_DATA,
+                               .callTakesEffect = true};
     sim::Fault noData = staleData;
-    noData.takesEffect = false;
+    noData.callTakesEffect = false;
     for (const Builder builder : {buildPortAttributes, buildPortAttributes2}) {
         SCOPED_TRACE(builder == buildPortAttributes ? "version 1" : "version 2");
         sim::injectFault(staleData);

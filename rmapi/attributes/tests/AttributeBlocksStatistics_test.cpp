@@ -215,7 +215,7 @@ TEST_F(PortStatistics, BlockContainsStaleCountersIfThereAreNoOthers)
 {
     // Both attempts to read the counters return stale values. The builder accepts them.
     sim::injectFault(
-        {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
+        {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .callTakesEffect = true});
     EXPECT_EQ(buildStatistics(port(DIREZOV_G5)).status, RM_STATUS_OK);
 
     // The HBA API reports another error. Then the builder fails with the same error.

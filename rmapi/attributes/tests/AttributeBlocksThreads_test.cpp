@@ -44,9 +44,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     });
     command.waitUntilCallIsMade();
 
-    // While this command is waiting, all blocks of the quick adapter are built. The test holds the lock of the slow
-    // adapter, so other threads would wait if they called this adapter. The thread that holds the lock would not wait.
-    // Therefore another thread builds the blocks.
+    // While this command is waiting, all blocks of the quick adapter are built. This thread locks the simulated slow
+    // adapter. Only other threads wait for this lock: otherReader would hang if it sent a command to the slow adapter.
     {
         std::lock_guard adapterLock(slow);
         std::thread otherReader([&] {

@@ -21,17 +21,17 @@
 
 using Clock = std::chrono::steady_clock;
 static thread_local Clock::duration otherLibrariesTime;
-// True during a measured call. The libraries also call each other. Such an inner call must not be measured, because the
-// time of the outer call already includes it.
-static thread_local bool isInOtherLibrary;
+// True during a measured call. The libraries also call each other. Such an inner call must not be measured again,
+// because the time of the outer call already includes it.
+static thread_local bool isCallMeasured;
 
-// Adds its lifetime to otherLibrariesTime. Sets isInOtherLibrary during this time.
+// Adds its lifetime to otherLibrariesTime. Sets isCallMeasured during this time.
 struct LibraryTimer {
-    LibraryTimer() { isInOtherLibrary = true; }
+    LibraryTimer() { isCallMeasured = true; }
     ~LibraryTimer()
     {
         otherLibrariesTime += Clock::now() - start;
-        isInOtherLibrary = false;
+        isCallMeasured = false;
     }
 
     const Clock::time_point start = Clock::now();
@@ -42,8 +42,8 @@ template <auto Function, typename... Arguments>
 static auto callOriginalAndMeasureTime(const char* name, Arguments... arguments)
 {
     static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
-    if (isInOtherLibrary)
-        return original(arguments...);  // the outer call is already measured
+    if (isCallMeasured)
+        return original(arguments...);  // the measured call has called this function
     const LibraryTimer timer;
     return original(arguments...);
 }
@@ -132,7 +132,7 @@ struct SlowAdapters {
         for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // the library keeps some values, so read them first
             readBlock(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
-            sim::injectFault({.call = call, .times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
+            sim::injectFault({.call = call, .times = sim::ALL_CALLS, .delayMs = 1, .callTakesEffect = true});
     }
     ~SlowAdapters()
     {

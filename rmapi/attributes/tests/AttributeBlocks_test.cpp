@@ -73,7 +73,7 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
     // with a value that means "unknown".
     //
     // If a builder makes the same call more than six times, the test does not repeat the block for each of these calls,
-    // but only for some of them. This saves time (see sampleAbove in Sweep.h).
+    // but only for some of them. This saves time (see maxSimilarCalls in Sweep.h).
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;
@@ -105,7 +105,7 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
                     }
             };
             sim::testWithEachCallFailing(
-                {.prepare = [] {}, .operation = buildAgain, .check = checkValues, .sampleAbove = 6});
+                {.prepare = [] {}, .operation = buildAgain, .check = checkValues, .maxSimilarCalls = 6});
         }
     }
 }
@@ -229,21 +229,24 @@ TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
 
 // ---- Version 2
 
-// The tags that an attribute has in version 2 and in version 1 of a block
-using TagPairs = std::vector<std::pair<uint16_t, uint16_t>>;
+// Version 2 of an attribute block contains the same attributes as version 1, but with other tags.
+struct TagPair {
+    uint16_t inVersion2, inVersion1;
+};
+using TagPairs = std::vector<TagPair>;
 
 static Tags getTagsOfVersion2(const TagPairs& pairs)
 {
     Tags tags;
-    for (const auto& [tag, unused] : pairs)
-        tags.push_back(tag);
+    for (const TagPair& pair : pairs)
+        tags.push_back(pair.inVersion2);
     return tags;
 }
 
 TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
 {
-    // Version 2 of the block contains the same attributes, but with other tags. The first tag of each pair belongs to
-    // version 2, and the second one to version 1. The pairs are in the order of the block.
+    // The first tag of each pair belongs to version 2, and the second one to version 1. The pairs are in the order of
+    // the block.
     constexpr uint16_t VENDOR_SPECIFIC_ID = 0x1003, NOT_IN_VERSION_1 = 0;
     const TagPairs pairs = {{0x1001, HostName},
                             {1, NodeWWN},
@@ -289,8 +292,8 @@ TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
 
 TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
 {
-    // Version 2 of the block contains the same attributes, but with other tags. The first tag of each pair belongs to
-    // version 2, and the second one to version 1. The pairs are in the order of the block.
+    // The first tag of each pair belongs to version 2, and the second one to version 1. The pairs are in the order of
+    // the block.
     const TagPairs pairs = {{0x1001, PortNodeWWN},
                             {0x1002, PortWWN},
                             {0x100A, PortFabricName},

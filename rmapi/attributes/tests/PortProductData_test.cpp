@@ -132,7 +132,8 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
 
     // Read the same data with RM_GetVPDV2() into buffers of all sizes. The address sanitizer finds writes beyond the
-    // buffer. A buffer of whole.length bytes can still be too small, because the function also writes an end mark.
+    // buffer. A buffer that is only a little larger than whole.length can still be too small, because the function also
+    // writes an end mark. So the test accepts a failure for it.
     for (uint32_t size = 0; size <= UNIT_SIZE + 4; ++size) {
         SCOPED_TRACE("buffer size " + std::to_string(size));
         const Vpd adapter(LOCAL_HOST, name, VPD_KIND_ADAPTER, size);
@@ -162,7 +163,9 @@ TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), USE_RM_GET_VPD);
     EXPECT_EQ(vpd.status, RM_STATUS_OK);
-    EXPECT_EQ(vpd.length, (ENTRY_HEADER + 1) + (ENTRY_HEADER + 3 * KEYWORD_SIZE));
+    // The result has an entry for the identifier and an entry for the keyword.
+    constexpr uint32_t IDENTIFIER_ENTRY = ENTRY_HEADER + 1, KEYWORD_ENTRY = ENTRY_HEADER + 3 * KEYWORD_SIZE;
+    EXPECT_EQ(vpd.length, IDENTIFIER_ENTRY + KEYWORD_ENTRY);
 }
 
 // Returns a command for the test agent. The agent then rejects requests with this opcode, but sends data nevertheless.
@@ -216,10 +219,10 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
         return formatOrderToReplyWithPayload(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
     };
     const std::string entry = "PN\1A", incompleteEntry = "SN\377B";
-    constexpr uint32_t TWO_ENTRIES = 8, LARGER_THAN_ENTRY = 9;  // sizes of the caller's buffer
+    constexpr uint32_t TWO_ENTRIES = 8, LARGE_ENOUGH = 9;  // sizes of the caller's buffer
 
-    // The second entry has only 1 of its 255 bytes. The library replaces it by zeros, but includes its bytes in the
-    // length.
+    // The second entry has only 1 of its 255 bytes. The library replaces the whole second entry by zeros, but still
+    // counts these zeros in the length.
     const Vpd cut = readWithReply(formatAcceptedReply(entry + incompleteEntry), TWO_ENTRIES);
     EXPECT_EQ(cut.status, RM_STATUS_OK);
     EXPECT_EQ(cut.length, TWO_ENTRIES);
@@ -227,7 +230,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
 
     // The adapter is too hot, but its data are known.
     const Vpd hot = readWithReply(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry),
-                                  LARGER_THAN_ENTRY);
+                                  LARGE_ENOUGH);
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
 
@@ -285,9 +288,9 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
 
     // The last request ends with the LUN, the port and the target. Before them, it has a header and 4 unused bytes.
     constexpr size_t HEADER_SIZE = 108, LUN_OFFSET = HEADER_SIZE + 4;
-    const std::string lun = parseHex("0001000000000000");  // the same LUN in the byte order of requests
+    const std::string lun = "0001000000000000";  // the same LUN in the byte order of requests
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
-              formatHex(lun) + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
+              lun + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
 
     // The agent accepts the request, but sends no attributes. It sends this reply for every port, so the name of the
     // port does not matter.

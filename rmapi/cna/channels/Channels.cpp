@@ -37,13 +37,15 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
+    if (tags.status)
+        return tags.status;
     bool areModesInProfiles = false;
-    if (const RM_STATUS failed =
-            tags.status ? tags.status : readWhetherChannelModesAreInProfiles(port, areModesInProfiles))
+    if (const RM_STATUS failed = readWhetherChannelModesAreInProfiles(port, areModesInProfiles))
         return failed;
     if (!areModesInProfiles)
         if (const RM_STATUS failed = checkChannelSupport(port))
             return failed;
+    // "Morv" stands for Morvane, the family of adapters that store their modes in their profiles.
     const auto readModes = areModesInProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
     if (const RM_STATUS failed = readModes(tags.adapter, &modes))
@@ -65,8 +67,10 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
 
 PortWithModes::PortWithModes(HBA_NAME function) : PortTags(function)
 {
-    const RM_STATUS support = checkChannelSupport(function);
-    if (const RM_STATUS failed = support ? support : CRM_GetChannelMgmtCNAInfo(function, &modes))
+    RM_STATUS failed = checkChannelSupport(function);
+    if (!failed)
+        failed = CRM_GetChannelMgmtCNAInfo(function, &modes);
+    if (failed)
         status = failed;
 }
 
@@ -108,8 +112,8 @@ static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& chan
     entry.functionNumber = channel.FunctionNumber;
     entry.logicalLinkStatus = channel.LogicalLinkState;
     std::ranges::copy(channel.MACAddress, entry.mac);
-    // In a mode without an LPVID, `entry.lpvid` contains the outer VLAN id. In the mode VNIC1, the service returns the
-    // inner VLAN id as its property "LPVID".
+    // The LPVID is the VLAN id of the channel. In the mode VNIC1, a channel has two VLAN ids instead, an outer and an
+    // inner one, and the property "LPVID" contains the inner one.
     entry.lpvid = mode.hasLpvid ? channel.LPVID : channel.OuterVLANID;
     entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
     entry.minBandwidth = channel.MinBandwidth;

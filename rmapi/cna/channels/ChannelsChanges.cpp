@@ -81,7 +81,9 @@ private:
     RM_STATUS writeBandwidthAndLinkState(const Channel& channel) const;
     RM_STATUS switchChannelOff(const Channel& channel) const;
     RM_STATUS writeAndActivateVlanId(const Channel& channel) const;
-    RM_STATUS writeAndActivateNicVlanId(const Channel& channel) const;
+    RM_STATUS writeNicVlanId(const Channel& channel) const;
+    bool isNewVlanId(const Channel& channel) const;
+    RM_STATUS activateNicVlanId(const Channel& channel) const;
 
     const int32_t m_currentMode;     // an RM_ChannelMode
     const int32_t m_configuredMode;  // the RM_ChannelMode that the adapter will have after the next reboot
@@ -174,37 +176,43 @@ RM_STATUS ChannelChange::switchChannelOff(const Channel& channel) const
 RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
 {
     const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
-    if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
-        return writeAndActivateNicVlanId(channel);
+    const bool isNic = protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE;
     // The VLAN of a storage function cannot be changed. But as for a NIC function, the link of a used channel must be
     // enabled after this step.
-    return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
+    if (!isNic)
+        return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
+    if (const RM_STATUS failed = writeNicVlanId(channel))
+        return failed;
+    return channel.isInUse() && isNewVlanId(channel) ? activateNicVlanId(channel) : RM_STATUS_OK;
 }
 
-// Writes the LPVID or the inner VLAN id of a NIC function. The caller wants to change at least one of these two ids.
-// Otherwise this step does not run.
-RM_STATUS ChannelChange::writeAndActivateNicVlanId(const Channel& channel) const
+// Writes the inner VLAN id or the LPVID of a NIC function. The service has one property for both ids, so this function
+// writes only the inner VLAN id if the caller wants to change both.
+RM_STATUS ChannelChange::writeNicVlanId(const Channel& channel) const
 {
-    // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
-    // If the caller wants to change both, the inner VLAN id is written.
-    const bool wantsInnerId = isChangeRequested(CHANNEL_INNER_VLAN), wantsLpvid = isChangeRequested(CHANNEL_LPVID);
-    const auto innerId = int32_t(channel.wanted.innerVlanId), lpvid = int32_t(channel.wanted.lpvid);
+    if (isChangeRequested(CHANNEL_INNER_VLAN))
+        return MAL_SetChannelMgmtLPVID(channel.tag, int32_t(channel.wanted.innerVlanId));
     const bool modeHasLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
-    if (wantsInnerId || modeHasLpvid)
-        if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, wantsInnerId ? innerId : lpvid))
-            return failed;
+    return modeHasLpvid ? MAL_SetChannelMgmtLPVID(channel.tag, int32_t(channel.wanted.lpvid)) : RM_STATUS_OK;
+}
 
-    const int32_t presentId = channel.present.LPVID;
-    const bool isNewId = (wantsLpvid && lpvid != presentId) || (wantsInnerId && innerId != presentId);
-    if (!channel.isInUse() || !isNewId)
-        return RM_STATUS_OK;
-    // The new id takes effect at once if the current mode of the adapter has this kind of id: VNIC1 has an inner VLAN
-    // id, QEV and VNIC2 have an LPVID. The host must then restart its interface. Otherwise no restart is necessary, and
-    // the channel only needs an enabled link.
+// Returns true if the caller wants another id than the channel had before this step.
+bool ChannelChange::isNewVlanId(const Channel& channel) const
+{
+    const int32_t presentId = channel.present.LPVID;  // the inner VLAN id or the LPVID
+    return (isChangeRequested(CHANNEL_LPVID) && int32_t(channel.wanted.lpvid) != presentId) ||
+           (isChangeRequested(CHANNEL_INNER_VLAN) && int32_t(channel.wanted.innerVlanId) != presentId);
+}
+
+// Makes the host use the new id. If the current mode of the adapter has this kind of id, the host must restart its
+// network interface. Otherwise the channel only needs an enabled link.
+RM_STATUS ChannelChange::activateNicVlanId(const Channel& channel) const
+{
     const bool isInnerIdActive = m_currentMode == CHANNEL_MODE_VNIC1;
     const bool isLpvidActive = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
-    const bool takesEffectNow = (wantsInnerId && isInnerIdActive) || (wantsLpvid && isLpvidActive);
-    if (!takesEffectNow)
+    const bool needsRestart = (isChangeRequested(CHANNEL_INNER_VLAN) && isInnerIdActive) ||
+                              (isChangeRequested(CHANNEL_LPVID) && isLpvidActive);
+    if (!needsRestart)
         return channel.setLink(MAL_ENABLED);
     restartInterface(m_channels.infos[channel.index].MACAddress);
     return RM_STATUS_OK;

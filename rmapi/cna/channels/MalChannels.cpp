@@ -11,11 +11,12 @@
 // are enabled.
 static RM_STATUS runActionAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
-    constexpr char HEADING[] = "MAL_SetChannelMgmtCnaInfo: \n";  // the same for all actions, whoever runs them
+    if (action.status())
+        return action.status();  // the action was not found, so the service has no error text for it
     const RM_STATUS status = action.run(arguments);
-    if (status != RM_STATUS_OK && !action.status()) {
+    if (status != RM_STATUS_OK) {
         const MalLastStatus last = readMalLastStatus();
-        LogMessage(LogFp, HEADING);
+        LogMessage(LogFp, "MAL_SetChannelMgmtCnaInfo: \n");  // the log contains this heading for every action
         LogMessage(LogFp, last.text.c_str());
     }
     return status;
@@ -56,13 +57,14 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
 {
     const std::string mode = copyFieldText(info->ConfiguredManagementType);
     const bool isOn = mode != CHANNELS_OFF;
-    // The service only accepts the exact word, but findModeByName() ignores upper and lower case. So compare the texts
-    // again. If a mode cannot be selected for a controller, its `controllerWord` is empty.
-    const bool canBeSelected = !mode.empty() && mode == findModeByName(mode).controllerWord;
+    // `controllerWord` is empty if the mode cannot be selected for a controller. The service only accepts exactly this
+    // word, but findModeByName() ignores upper and lower case. So compare the texts again.
+    const std::string_view selectableWord = findModeByName(mode).controllerWord;
+    const bool canBeSelected = !selectableWord.empty() && mode == selectableWord;
     if (isOn && !canBeSelected)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runActionAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
-                                  {MAL_ENABLED_DISABLED.wordFor(isOn), omitArgumentUnless(isOn, mode)});
+                                  {MAL_ENABLED_DISABLED.wordFor(isOn), passArgumentIf(isOn, mode)});
 }
 
 // ---- Channels

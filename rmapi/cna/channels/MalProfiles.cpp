@@ -171,7 +171,7 @@ RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
 {
     constexpr int32_t DEFAULT_NUMBER = -1;
     return MalAction(findConfiguredProfileNode(controller), "SetMaxFunctionNumber")
-        .run({omitArgumentUnless(number != DEFAULT_NUMBER, number)});
+        .run({passArgumentIf(number != DEFAULT_NUMBER, number)});
 }
 
 // Writes the property "FFVName" of a node. What "FFV" stands for is not known.

@@ -160,10 +160,9 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // After a successful read, a count of 0 means that the adapter has no link configurations. After a failed read,
-    // `info->count` is still the count that the caller has passed. The next line does not distinguish the two cases: so
-    // a caller that has passed 0 receives "not supported" instead of the failure (see Profiles.h).
-    return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (info->count == 0)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;  // also after a failed read, if the caller has passed this count
+    return status;
 }
 
 RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults)

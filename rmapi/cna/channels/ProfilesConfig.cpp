@@ -23,11 +23,11 @@ public:
     ProfileReader(int32_t adapter, RM_PROFILE_CONFIG& profile) : m_adapter(adapter), m_profile(profile) {}
 
     RM_STATUS readActiveProfile() { return read(MAL_ACTIVE_PROFILE); }
-    // `firstMode` is the first channel mode that the adapter offers, or null if the adapter has no channels.
-    RM_STATUS readConfiguredProfile(const ChannelMode* firstMode)
+    // `firstOfferedMode` is the first channel mode that the adapter offers, or null if the adapter offers no channels.
+    RM_STATUS readConfiguredProfile(const ChannelMode* firstOfferedMode)
     {
         m_readsAvailableProtocols = true;
-        m_firstMode = firstMode;
+        m_firstOfferedMode = firstOfferedMode;
         return read(MAL_CONFIGURED_PROFILE);
     }
     const std::vector<int32_t>& ports() const { return m_ports; }
@@ -43,7 +43,7 @@ private:
     const int32_t m_adapter;
     RM_PROFILE_CONFIG& m_profile;
     bool m_readsAvailableProtocols = false;
-    const ChannelMode* m_firstMode = nullptr;
+    const ChannelMode* m_firstOfferedMode = nullptr;  // null if the adapter offers no channels
     std::vector<int32_t> m_ports;
     bool m_hasSriovPort = false;     // true if the first function of any port is a NIC with SR-IOV
     bool m_hasNonSriovPort = false;  // true if the first function of any port is a NIC without SR-IOV
@@ -133,7 +133,7 @@ RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_
     };
     for (const Protocol& protocol : protocols())
         function.flags |= getFlagIfAvailable(protocol);
-    // The row of PROTOCOL_NONE contains the word "None" and the flag FUNCTION_MAY_BE_OFF.
+    // protocols() does not contain PROTOCOL_NONE. Its word is "None", and its flag is FUNCTION_MAY_BE_OFF.
     if (canBeDisabled)
         function.flags |= getFlagIfAvailable(findProtocolByCode(PROTOCOL_NONE));
     return RM_STATUS_OK;
@@ -145,7 +145,9 @@ RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_
 // - in the mode NPAR, the first function of each port.
 bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) const
 {
-    return m_firstMode && (functionIndex != 0 || (portIndex != 0 && m_firstMode->code != CHANNEL_MODE_NPAR));
+    if (!m_firstOfferedMode)
+        return false;
+    return functionIndex != 0 || (portIndex != 0 && m_firstOfferedMode->code != CHANNEL_MODE_NPAR);
 }
 
 // All ports of an adapter have the same mode. But the service does not report the mode for every port, so this function
@@ -207,7 +209,7 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
 // Stores two counts in `flags`: how many functions the adapter can have, and how many it has now. The second count is 0
 // if the number of functions cannot be changed. The functions are numbered from 0, and the service returns the number
 // of the last function. So each count is higher by 1.
-static RM_STATUS readPossibleAndPresentFunctionCount(const MalNode& profile, uint32_t& flags)
+static RM_STATUS readFunctionCountsIntoFlags(const MalNode& profile, uint32_t& flags)
 {
     int32_t lastPossible = 0, presentLast = -1;  // if presentLast is not read below, the second count is 0
     bool isSettable = false;
@@ -237,10 +239,10 @@ static RM_STATUS readActiveAndConfiguredProfile(int32_t adapter, const char* off
             return failed;
     // The first mode that the adapter offers decides which functions can be disabled, see canDisableFunction().
     const auto modes = parseOfferedModes(offeredModes);
-    const ChannelMode* firstMode = modes.empty() ? nullptr : modes[0];
-    if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfiguredProfile(firstMode))
+    const ChannelMode* firstOfferedMode = modes.empty() ? nullptr : modes[0];
+    if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfiguredProfile(firstOfferedMode))
         return failed;
-    return readPossibleAndPresentFunctionCount(findConfiguredProfileNode(adapter), config.Configured.flags);
+    return readFunctionCountsIntoFlags(findConfiguredProfileNode(adapter), config.Configured.flags);
 }
 
 RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)

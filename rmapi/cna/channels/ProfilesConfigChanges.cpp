@@ -264,5 +264,6 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     } else if (wantedLast != uint32_t(lastPossible)) {
         return RM_STATUS_ERROR_INVALID_ARG;
     }
+    // The service accepts DEFAULT_COUNT in place of the number of the last function.
     return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(wantedLast));
 }

@@ -22,10 +22,10 @@ struct Field {
 };
 using Fields = std::initializer_list<Field>;
 
-// These macros create a Field for a member of a record. MEMBERS does the same for several members. SETTABLE adds "*" to
-// the name, which shows that a command can set this member. SHOWN_AS formats a number, for example with "0x%x".
+// These macros create a Field for a member of a record. MEMBERS does the same for several members. WITH_ASTERISK adds
+// "*" to the name, which shows that a command can set this member. SHOWN_AS formats a number, for example with "0x%x".
 // clang-format off
-#define SETTABLE(record, member) {#member "*", (record)->member}
+#define WITH_ASTERISK(record, member) {#member "*", (record)->member}
 #define SHOWN_AS(format, record, member) {#member, formatText(format, (record)->member)}
 // clang-format on
 

@@ -162,14 +162,14 @@ RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
 // Prints the properties of a physical port, and the data of its transceiver.
 RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 {
-    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
+    // An asterisk after the name of a field shows that another command can change this field.
     MAL_PortProperties properties{};
     if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &properties))
         return failed;
     Listing("Port Physical Properties\n")
-        .addSection("Base Properties", {SETTABLE(&properties, BeaconState),
+        .addSection("Base Properties", {WITH_ASTERISK(&properties, BeaconState),
                                         MEMBERS(&properties, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
-                                        SETTABLE(&properties, PortState)})
+                                        WITH_ASTERISK(&properties, PortState)})
         .print();
     rm_printf("\n TransceiverPageA0");
     DumpBytesAscii(properties.pageA0, sizeof properties.pageA0);
@@ -204,8 +204,9 @@ RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &properties))
         return failed;
     Listing listing("iSCSI Physical HBA Properties\n");
-    listing.addSection("Base Properties", {MEMBERS(&properties, DefaultETO), SETTABLE(&properties, iSCSIBIOSEnable),
-                                           MEMBERS(&properties, LDTO, MaxCDBLength, PortNumber)});
+    listing.addSection("Base Properties",
+                       {MEMBERS(&properties, DefaultETO), WITH_ASTERISK(&properties, iSCSIBIOSEnable),
+                        MEMBERS(&properties, LDTO, MaxCDBLength, PortNumber)});
     addDriverAndPci(listing, properties.driver, properties.pci);
     listing.addText("\n PCI Config Region").print();
     DumpBytes(properties.pciConfig, sizeof properties.pciConfig);
@@ -228,11 +229,11 @@ RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
         return failed;
     Listing listing("NIC Physical HBA Properties\n");
     listing
-        .addSection(
-            "Base Properties",
-            {MEMBERS(&properties, IfName), SETTABLE(&properties, MACAddress),
-             MEMBERS(&properties, PermanentMACAddress, LogicalLinkStatus), SETTABLE(&properties, MinBitsPerSecond),
-             SETTABLE(&properties, MaxBitsPerSecond), MEMBERS(&properties, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
+        .addSection("Base Properties",
+                    {MEMBERS(&properties, IfName), WITH_ASTERISK(&properties, MACAddress),
+                     MEMBERS(&properties, PermanentMACAddress, LogicalLinkStatus),
+                     WITH_ASTERISK(&properties, MinBitsPerSecond), WITH_ASTERISK(&properties, MaxBitsPerSecond),
+                     MEMBERS(&properties, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
         .addSection("CIM Properties",
                     {MEMBERS(&properties.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
                              IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
@@ -256,8 +257,8 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
     return listing.addFields(
-        // The space belongs to the format of this listing: the column of the names is one character wider than the
-        // names.
+        // This is the longest name, so it sets the width of the column. The space after it belongs to the format of
+        // this listing.
         {{"FunctionNumber ", int32_t(channel.FunctionNumber)},
          {"MacAddress", channel.MACAddress},
          {"Max Bandwidth", channel.MaxBandwidth},

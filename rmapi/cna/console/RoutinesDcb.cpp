@@ -7,14 +7,14 @@
 // Prints the LLDP settings of a port.
 RM_STATUS MALTST_GetLldpProp(int32_t tag)
 {
-    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
+    // An asterisk after the name of a field shows that another command can change this field.
     MalLldpProps lldp{};
     if (const RM_STATUS failed = MAL_GetLldpProperties(tag, &lldp))
         return failed;
     return Listing("LLDP Properties\n")
-        .addFields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState),
-                    SETTABLE(&lldp, SystemCapabilitiesTLV), SETTABLE(&lldp, SystemDescriptionTLV),
-                    SETTABLE(&lldp, SystemNameTLV), SETTABLE(&lldp, TxState)})
+        .addFields({WITH_ASTERISK(&lldp, PortDescriptionTLV), WITH_ASTERISK(&lldp, RxState),
+                    WITH_ASTERISK(&lldp, SystemCapabilitiesTLV), WITH_ASTERISK(&lldp, SystemDescriptionTLV),
+                    WITH_ASTERISK(&lldp, SystemNameTLV), WITH_ASTERISK(&lldp, TxState)})
         .print();
 }
 
@@ -34,8 +34,8 @@ RM_STATUS MALTST_GetDcbxProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetDcbxPortVars(tag, &dcbx))
         return failed;
     return Listing("DCBX PortVars\n")
-        .addFields(
-            {SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), MEMBERS(&dcbx, MaxVersion, OperatingVersion)})
+        .addFields({WITH_ASTERISK(&dcbx, DCBXMode), WITH_ASTERISK(&dcbx, DCBXState),
+                    MEMBERS(&dcbx, MaxVersion, OperatingVersion)})
         .print();
 }
 
@@ -48,10 +48,11 @@ RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 
 // ---- Priority flow control (PFC) and priority groups
 
+// Adds the flags of the administrator. The asterisk shows that other commands can change them.
 static Listing& addDcbFlags(Listing& listing, const MalDcbAdminFlags& flags)
 {
-    return listing.addSection("Administrator",
-                              {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
+    return listing.addSection("Administrator", {WITH_ASTERISK(&flags, Willing), WITH_ASTERISK(&flags, Advertise),
+                                                WITH_ASTERISK(&flags, Enabled)});
 }
 
 static Listing& addDcbFlags(Listing& listing, const MalDcbOperationalFlags& flags)
@@ -142,7 +143,8 @@ RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
 
 // ---- Applications
 
-// Prints the flags for the applications of a port, but not the applications.
+// Prints the flags for the applications of a port, but not the applications. The asterisk marks the flags that another
+// command can change.
 RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
 {
     MalAppTlvProps applications{};
@@ -151,8 +153,8 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
     const MalDcbAdminFlags* adminFlags = &applications.admin.flags;
     const MalDcbOperationalFlags* operationalFlags = &applications.operational.flags;
     return Listing("Application TLV Control Bits\n")
-        .addSection("Administrator",
-                    {SETTABLE(adminFlags, Advertise), SETTABLE(adminFlags, Enabled), SETTABLE(adminFlags, Willing)})
+        .addSection("Administrator", {WITH_ASTERISK(adminFlags, Advertise), WITH_ASTERISK(adminFlags, Enabled),
+                                      WITH_ASTERISK(adminFlags, Willing)})
         .addSection("Operational",
                     {{"Enabled", operationalFlags->OperationalMode}, MEMBERS(operationalFlags, Error, Synced)})
         .print();

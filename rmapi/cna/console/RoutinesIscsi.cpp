@@ -14,19 +14,22 @@ static std::string maskSecret(const char* secret)
     return *secret ? "********" : "";
 }
 
+// The asterisk after the name of a field shows that another command can change this field.
 static Listing& addAuthentication(Listing& listing, const MAL_AuthOptions& auth)
 {
-    return listing.addSection("AuthOptions", {SETTABLE(&auth, AuthenticationMethod),
-                                              SETTABLE(&auth, InitiatorCHAPName),
+    return listing.addSection("AuthOptions", {WITH_ASTERISK(&auth, AuthenticationMethod),
+                                              WITH_ASTERISK(&auth, InitiatorCHAPName),
                                               {"InitiatorSecret*", maskSecret(auth.InitiatorSecret)},
-                                              SETTABLE(&auth, TargetCHAPName),
+                                              WITH_ASTERISK(&auth, TargetCHAPName),
                                               {"TargetSecret*", maskSecret(auth.TargetSecret)}});
 }
 
+// The asterisk after the name of an option shows that another command can change this option.
 static Listing& addLoginOptions(Listing& listing, const MAL_LoginOptions& login)
 {
-    return listing.addSection("LoginOptions", {SETTABLE(&login, DataDigest), SETTABLE(&login, HeaderDigest),
-                                               SETTABLE(&login, ImmediateData), SETTABLE(&login, InitialR2T)});
+    return listing.addSection("LoginOptions",
+                              {WITH_ASTERISK(&login, DataDigest), WITH_ASTERISK(&login, HeaderDigest),
+                               WITH_ASTERISK(&login, ImmediateData), WITH_ASTERISK(&login, InitialR2T)});
 }
 
 static RM_STATUS setLoginOption(decltype(MAL_SetiSCSILoginOptions) write, int32_t tag, const char* name,
@@ -122,10 +125,12 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
                     SUBSECTION_INDENT)
         .addFields({MEMBERS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
                     {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
-        .addSection("iScsiName", {MEMBERS(&properties, DefaultiSCSIName), SETTABLE(&properties.name, InitiatorAlias),
-                                  SETTABLE(&properties.name, InitiatoriSCSIName)});
+        .addSection("iScsiName",
+                    {MEMBERS(&properties, DefaultiSCSIName), WITH_ASTERISK(&properties.name, InitiatorAlias),
+                     WITH_ASTERISK(&properties.name, InitiatoriSCSIName)});
     return addLoginOptions(listing, properties.login)
-        .addSection("Qos", {SETTABLE(&properties.qos, MaxBytesPerSecond), SETTABLE(&properties.qos, MaxIosPerSecond)})
+        .addSection(
+            "Qos", {WITH_ASTERISK(&properties.qos, MaxBytesPerSecond), WITH_ASTERISK(&properties.qos, MaxIosPerSecond)})
         .print();
 }
 
@@ -222,10 +227,10 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
         return failed;
     Listing listing("Target Properties\n");
     listing.addSection("Base Properties",
-                       {SETTABLE(&properties, ETO), MEMBERS(&properties, TargetAlias, TargetISCSIName)});
+                       {WITH_ASTERISK(&properties, ETO), MEMBERS(&properties, TargetAlias, TargetISCSIName)});
     addLoginOptions(listing, properties.login);
-    // Only portals with an IPv4 address are listed. For all other elements of `portals`, `v4` contains zeros.
     addAuthentication(listing, properties.auth).addText(" TargetPortals\n");
+    // Only portals with an IPv4 address are listed. For all other elements of `portals`, `v4` contains zeros.
     for (uint32_t i = 0; i < MAL_MAX_TARGET_PORTALS; ++i)
         if (const MAL_TargetPortal& portal = properties.portals[i]; !isIpAddressAllZeros(portal.address.v4))
             listing.addSection(formatText("TargetPortal %d", i),

@@ -9,15 +9,16 @@
 // Prints the TCP/IP settings of an iSCSI function.
 RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
 {
-    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
+    // An asterisk after the name of a field shows that another command can change this field.
     MAL_TcpIpConfig config{};
     if (const RM_STATUS failed = MAL_GetTcpIpConfig(tag, &config))
         return failed;
     return Listing("Tcp/Ip Configuration\n")
-        .addFields({SETTABLE(&config, DefaultGateway), SETTABLE(&config, DHCPEnabled),
-                    SETTABLE(&config, InitiatorIPAddress), SETTABLE(&config, InitiatorSubnetMask),
-                    SETTABLE(&config, Priority), SETTABLE(&config, VLANEnabled), SETTABLE(&config, VLANId)},
-                   TOP_INDENT)
+        .addFields(
+            {WITH_ASTERISK(&config, DefaultGateway), WITH_ASTERISK(&config, DHCPEnabled),
+             WITH_ASTERISK(&config, InitiatorIPAddress), WITH_ASTERISK(&config, InitiatorSubnetMask),
+             WITH_ASTERISK(&config, Priority), WITH_ASTERISK(&config, VLANEnabled), WITH_ASTERISK(&config, VLANId)},
+            TOP_INDENT)
         .print();
 }
 
@@ -108,7 +109,9 @@ RM_STATUS MALTST_GetArpTable(int32_t tag, int32_t selector)
 RM_STATUS MALTST_AddArpTableEntry(int32_t tag, const char* address, const char* mac)
 {
     MAL_ArpEntry entry{};
-    if (parseAddressIfGiven(entry.IPAddress, address) || parseAddressIfGiven(entry.MACAddress, mac))
+    const bool areAddressesValid = parseAddressIfGiven(entry.IPAddress, address) == RM_STATUS_OK &&
+                                   parseAddressIfGiven(entry.MACAddress, mac) == RM_STATUS_OK;
+    if (!areAddressesValid)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return MAL_AddArpTableEntry(tag, &entry);
 }
@@ -126,8 +129,10 @@ RM_STATUS MALTST_GetRouteTable(int32_t tag, int32_t selector)
 RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const char* mask, const char* gateway)
 {
     MAL_RouteEntry entry{};
-    if (parseAddressIfGiven(entry.Destination, destination) || parseAddressIfGiven(entry.SubnetMask, mask) ||
-        parseAddressIfGiven(entry.Gateway, gateway))
+    const bool areAddressesValid = parseAddressIfGiven(entry.Destination, destination) == RM_STATUS_OK &&
+                                   parseAddressIfGiven(entry.SubnetMask, mask) == RM_STATUS_OK &&
+                                   parseAddressIfGiven(entry.Gateway, gateway) == RM_STATUS_OK;
+    if (!areAddressesValid)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return MAL_AddRouteTableEntry(tag, &entry);
 }

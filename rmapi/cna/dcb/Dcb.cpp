@@ -14,15 +14,16 @@ RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, u
     return RizGetCNAPortDiscoConfigTags(function, adapter, port);
 }
 
-// Finds the tags of a function: `adapter` receives the tag of its adapter, `physical` the tag of the function itself,
-// and `logical` the tag of one of its iSCSI initiators.
-RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical, uint32_t* index)
+// Finds the tags of a function and of its adapter. For an iSCSI function, also finds the tag of one of its initiators:
+// `initiatorIndex` selects the initiator, and then receives the number of initiators.
+RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
+                          uint32_t* initiatorIndex)
 {
     if (RizGetBoardNumber(&function) < 0)  // there is no function with this name
         return RM_STATUS_ERROR_WWN_FORMAT;
     if (lacksFeature(function, FEATURE_CNA))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return RizGetCNATags(function, adapter, physical, logical, index);
+    return RizGetCNATags(function, adapterTag, functionTag, initiatorTag, initiatorIndex);
 }
 
 RM_STATUS checkNotNullAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag)

@@ -22,8 +22,8 @@ using CnaQCNParams = RM_QCN_PARAMS;
 
 RM_API RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
 // Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `function` does not belong to a converged adapter.
-RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical,
-                                 uint32_t* index);
+RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
+                                 uint32_t* initiatorIndex);
 
 RM_API RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp);
 RM_API RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp);

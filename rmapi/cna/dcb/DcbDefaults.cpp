@@ -4,20 +4,23 @@
 #include "rmapi/cna/dcb/DcbSteps.h"
 
 // The recommended priority of each protocol, as a bitmap with one bit for each of the eight priorities.
-static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20, ALL_PRIORITIES = 0xFF;
+static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20, ALL_PRIORITIES = 0xFF;
 
-// The recommended priority groups. Each row is for ports that use at least the protocols in its member `protocols`. If
-// several rows fit a port, the first one is used.
+// The recommended priority groups. Each row is for ports whose protocols use at least the priorities in its member
+// `usedPriorities`. If several rows fit a port, the first one is used.
 static constexpr struct {
-    uint32_t protocols;
+    uint32_t usedPriorities;
     uint32_t bandwidths[3];      // the bandwidths of the groups 0 to 2, in percent
     uint32_t memberships[3];     // the priorities of the groups 0 to 2
     uint32_t group15Membership;  // the priorities of group 15, which has no bandwidth limit
 } RECOMMENDED_GROUPS[] = {
-    {ISCSI | FCOE, {20, 40, 40}, {ALL_PRIORITIES ^ ISCSI ^ FCOE, ISCSI, FCOE}, 0},
-    {ISCSI, {50, 50}, {ALL_PRIORITIES ^ ISCSI, ISCSI}, 0},
-    {FCOE, {50, 50}, {ALL_PRIORITIES ^ FCOE, FCOE}, 0},
-    {ROCE, {100}, {ALL_PRIORITIES ^ ROCE}, ROCE},
+    {ISCSI_PRIORITY | FCOE_PRIORITY,
+     {20, 40, 40},
+     {ALL_PRIORITIES ^ ISCSI_PRIORITY ^ FCOE_PRIORITY, ISCSI_PRIORITY, FCOE_PRIORITY},
+     0},
+    {ISCSI_PRIORITY, {50, 50}, {ALL_PRIORITIES ^ ISCSI_PRIORITY, ISCSI_PRIORITY}, 0},
+    {FCOE_PRIORITY, {50, 50}, {ALL_PRIORITIES ^ FCOE_PRIORITY, FCOE_PRIORITY}, 0},
+    {ROCE_PRIORITY, {100}, {ALL_PRIORITIES ^ ROCE_PRIORITY}, ROCE_PRIORITY},
 };
 
 // Returns the recommended priority of an application, or 0 if its protocol is unknown.
@@ -27,10 +30,10 @@ static uint32_t getRecommendedPriority(const MalAppTlvEntry& application)
     // An application with the selector SELECT_BY_PORT_NUMBER counts as iSCSI, whatever its port number is. So
     // ROCE_V2_PORT is only compared if the application has another selector.
     if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
-        return ISCSI;
+        return ISCSI_PRIORITY;
     if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
-        return FCOE;
-    return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE : 0;
+        return FCOE_PRIORITY;
+    return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE_PRIORITY : 0;
 }
 
 // Copies all applications with a known protocol into `tlv`, without gaps between them, and gives them their recommended
@@ -51,12 +54,12 @@ static uint32_t copyApplicationsAndCollectPriorities(CeeTlv& tlv, std::span<cons
     return priorities;
 }
 
-static void fillRecommendedPriorityGroups(CnaCeePgSettings& groups, uint32_t protocols)
+static void fillRecommendedPriorityGroups(CnaCeePgSettings& groups, uint32_t priorities)
 {
-    // `protocols` has a bit for each protocol that the port uses. Take the first recommendation whose protocols are all
-    // in use.
-    const auto* recommended = std::ranges::find_if(
-        RECOMMENDED_GROUPS, [protocols](const auto& row) { return (protocols & row.protocols) == row.protocols; });
+    // `priorities` contains the priorities of all protocols that the port uses. Take the first row that fits the port.
+    const auto* recommended = std::ranges::find_if(RECOMMENDED_GROUPS, [priorities](const auto& row) {
+        return (priorities & row.usedPriorities) == row.usedPriorities;
+    });
     if (recommended == std::end(RECOMMENDED_GROUPS))
         return;
     std::ranges::copy(recommended->bandwidths, groups.Bandwidth);

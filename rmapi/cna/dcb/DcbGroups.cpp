@@ -41,9 +41,9 @@ static void copyFieldFromEachPriorityGroup(uint32_t* values, GroupField field, s
 namespace {
 // The priority groups that a port has now. The constructor reads them from the management service, and writes them to
 // the log.
-struct PresentGroups : MalPgProps {
+struct GroupsReadFromPort : MalPgProps {
     // `callersBuffer` is only checked: if it is null, `status` is RM_STATUS_ERROR_NULL_BUFFER, and nothing is read.
-    PresentGroups(HBA_NAME port, const void* callersBuffer, const char* title) : MalPgProps{}
+    GroupsReadFromPort(HBA_NAME port, const void* callersBuffer, const char* title) : MalPgProps{}
     {
         status = checkNotNullAndFindPortTag(port, callersBuffer, tag);
         if (status)
@@ -72,11 +72,11 @@ struct PresentGroups : MalPgProps {
 
 // Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector. For any other
 // number, the function returns `unknownSelectorStatus`, because the exported functions have different statuses for it.
-static RM_STATUS copyGroupFieldFromSelectedSettings(const PresentGroups& present, GroupField field, uint32_t* values,
-                                                    uint8_t selector, RM_STATUS unknownSelectorStatus)
+static RM_STATUS copyGroupFieldFromSelectedSettings(const GroupsReadFromPort& current, GroupField field,
+                                                    uint32_t* values, uint8_t selector, RM_STATUS unknownSelectorStatus)
 {
-    if (present.status)
-        return present.status;
+    if (current.status)
+        return current.status;
     if (selector > CEE_LINK_PARTNER)
         return unknownSelectorStatus;
     if (selector == CEE_LINK_PARTNER) {
@@ -84,22 +84,22 @@ static RM_STATUS copyGroupFieldFromSelectedSettings(const PresentGroups& present
         std::fill_n(values, MAL_PRIORITY_GROUPS, 0);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    const auto& groups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
+    const auto& groups = selector == CEE_ADMINISTERED ? current.admin.groups : current.operational.groups;
     copyFieldFromEachPriorityGroup(values, field, groups);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    const PresentGroups present(port, /* only checked for null */ bitmaps, "Get PGPriority");
-    return copyGroupFieldFromSelectedSettings(present, PRIORITIES, bitmaps, selector,
+    const GroupsReadFromPort current(port, /* only checked for null */ bitmaps, "Get PGPriority");
+    return copyGroupFieldFromSelectedSettings(current, PRIORITIES, bitmaps, selector,
                                               /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
-    const PresentGroups present(port, /* only checked for null */ shares, "Get PGBandwidth");
-    return copyGroupFieldFromSelectedSettings(present, BANDWIDTH, shares, selector,
+    const GroupsReadFromPort current(port, /* only checked for null */ shares, "Get PGBandwidth");
+    return copyGroupFieldFromSelectedSettings(current, BANDWIDTH, shares, selector,
                                               /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
@@ -107,26 +107,38 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
 // of the first application, and the other group has all other priorities. This function fills these two groups.
 // `priorities` contains the priorities of the first application. If the service reports no group with exactly these
 // priorities, the function returns false and changes nothing.
-static bool fillGroupsOfSecondGenerationAdapter(const PresentGroups& present, int32_t priorities,
-                                                CnaCeePgSettings& groups)
+static bool fillBothGroups(const GroupsReadFromPort& current, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
-    // Normally, only one group has these priorities. If the service reports several, fill all of them.
+    // Normally, only one group has these priorities. If there are several, a later group can overwrite an earlier one.
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
-        const MalPgEntry& group = present.operational.groups[i];
+        const MalPgEntry& group = current.operational.groups[i];
         if (priorities == 0 || group.PriorityMembership != priorities)
             continue;
         found = true;
-        // The other group receives the number before this group. There is no number before 0, so it receives 1 then.
         const uint32_t otherGroup = i == 0 ? 1 : i - 1;
         groups.PriorityMembership[i] = priorities;
         groups.Bandwidth[i] = group.Bandwidth;
         groups.PriorityMembership[otherGroup] = priorities ^ ALL_PRIORITIES;
         groups.Bandwidth[otherGroup] = ALL_BANDWIDTH - group.Bandwidth;
-        i = std::max(i, otherGroup);  // if groups 0 and 1 have just been filled, continue with group 2
+        if (i == 0)
+            ++i;  // skip group 1, which has just been filled as the other group
     }
     return found;
+}
+
+// Fills the two groups of an adapter of the second generation, see fillBothGroups(). Sets `isFilled` to false if the
+// groups cannot be determined.
+static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& current, CnaCeePgSettings& groups,
+                                                     bool& isFilled)
+{
+    MalAppTlvProps applications;
+    if (const RM_STATUS failed = readAndLogDcbApplications(current.tag, applications))
+        return failed;
+    const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
+    isFilled = fillBothGroups(current, firstPriorities, groups);
+    return RM_STATUS_OK;
 }
 
 // Fills all members of `groups` except the priorities and bandwidths of the groups 0 to 7.
@@ -140,7 +152,7 @@ static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& s
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillGroupsOfSecondGenerationAdapter()
+    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillBothGroups()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -148,26 +160,26 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     CeeDcbx dcbx{};
     // If the settings of DCBX cannot be read, assume that DCBX is enabled.
     const bool usesDcbx = RIZ_CNA_GetDcbxPortVars(port, &dcbx) != RM_STATUS_OK || dcbx.DCBXState != MAL_DISABLED;
-    const PresentGroups present(port, groups, "Get PG Setting");
-    if (present.status)
-        return present.status;
+    const GroupsReadFromPort current(port, groups, "Get PG Setting");
+    if (current.status)
+        return current.status;
 
-    // The flags `bError` and `bSync` only exist in the operational settings, and are always returned.
-    fillFlagsCountAndGroup15(*groups, present.operational);
-    const auto& selectedGroups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
+    // The flags `bError` and `bSync` only exist in the operational settings, and are always returned. For the settings
+    // of the administrator, the second call replaces all other values.
+    fillFlagsCountAndGroup15(*groups, current.operational);
+    if (selector == CEE_ADMINISTERED)
+        fillFlagsCountAndGroup15(*groups, current.admin);
+
+    const auto& selectedGroups = selector == CEE_ADMINISTERED ? current.admin.groups : current.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
         selectedGroups, [](int32_t priorities) { return priorities != 0; }, PRIORITIES);
-    if (selector == CEE_ADMINISTERED) {
-        // This does not overwrite `bError` and `bSync`.
-        fillFlagsCountAndGroup15(*groups, present.admin);
-    } else if (usesDcbx && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
-        // RizIsBC2() returns 1 for an adapter of the second generation ("Bandcore 2"). Such an adapter always works
-        // with two groups. If the service reports any other number of groups, fill the two real groups instead.
-        MalAppTlvProps applications;
-        if (const RM_STATUS failed = readAndLogDcbApplications(present.tag, applications))
+    // RizIsBC2() returns 1 for an adapter of the second generation ("Bandcore 2"). If the service does not report two
+    // groups for such an adapter, fill the two groups with which the adapter really works.
+    if (selector == CEE_OPERATIONAL && usesDcbx && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
+        bool isFilled = false;
+        if (const RM_STATUS failed = fillGroupsOfSecondGenerationAdapter(current, *groups, isFilled))
             return failed;
-        const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-        if (fillGroupsOfSecondGenerationAdapter(present, firstPriorities, *groups))
+        if (isFilled)
             return RM_STATUS_OK;
     }
     copyFieldFromEachPriorityGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
@@ -181,51 +193,49 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 // title for the read in both cases.
 static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
-// Returns the priorities that must be written for group 15, the group without a bandwidth limit. Returns MAL_UNCHANGED
-// if the port does not have this group.
-static int32_t getPrioritiesIfPortHasUnlimitedGroup(HBA_NAME port, uint32_t wanted)
+// Returns `wanted`, or MAL_UNCHANGED if the port does not have group 15, which is the group without a bandwidth limit.
+static int32_t getWritablePrioritiesOfGroup15(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
 
-// Writes the priorities of the groups 0 to 7. If `setsGroup15` is true, `bitmaps` has a ninth element, which contains
-// the priorities of group 15. Otherwise group 15 keeps its priorities.
-static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool setsGroup15)
+// Writes the priorities of the groups 0 to 7. If `callerSetsGroup15` is true, `bitmaps` has a ninth element, which
+// contains the priorities of group 15. Otherwise group 15 keeps its priorities.
+static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool callerSetsGroup15)
 {
-    const PresentGroups present(port, /* only checked for null */ bitmaps, READ_BEFORE_WRITE_TITLE);
-    if (present.status)
-        return present.status;
-    MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
+    const GroupsReadFromPort current(port, /* only checked for null */ bitmaps, READ_BEFORE_WRITE_TITLE);
+    if (current.status)
+        return current.status;
+    MalPgAdminProps cleared{}, wanted = current.copyAdminSettings();
 
     // First clear the priorities of the groups 0 to 7. Otherwise a priority could be in two groups while the groups are
     // written. A failure is only logged.
     //
-    // Also clear group 15, unless the caller does not set its priorities and the present ones are not known: they could
-    // not be written again below.
-    const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
-    cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
+    // Clear group 15 only if its new or present priorities are known, so that they can be written below.
+    const bool areGroup15PrioritiesKnown = callerSetsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
+    cleared.PG15PriorityMembership = areGroup15PrioritiesKnown ? 0 : MAL_UNCHANGED;
     setFieldOfAllPriorityGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus = MAL_SetPGPriorities(present.tag, &cleared);
+    const RM_STATUS clearStatus = MAL_SetPGPriorities(current.tag, &cleared);
 
     setFieldOfEachPriorityGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
-    if (setsGroup15)
-        wanted.PG15PriorityMembership = getPrioritiesIfPortHasUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
+    if (callerSetsGroup15)
+        wanted.PG15PriorityMembership = getWritablePrioritiesOfGroup15(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
-    const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
+    const RM_STATUS status = MAL_SetPGPriorities(current.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
     return status;
 }
 
 RM_STATUS RIZ_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ false);
+    return writeGroupPriorities(port, bitmaps, /* callerSetsGroup15 */ false);
 }
 
 // Like RIZ_CNA_SetPGPriorityBitmaps(), but also writes the priorities of group 15: `bitmaps` has nine elements.
 RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ true);
+    return writeGroupPriorities(port, bitmaps, /* callerSetsGroup15 */ true);
 }
 
 static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
@@ -238,17 +248,17 @@ static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
 
 RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
-    const PresentGroups present(port, /* only checked for null */ shares, READ_BEFORE_WRITE_TITLE);
-    if (present.status)
-        return present.status;
+    const GroupsReadFromPort current(port, /* only checked for null */ shares, READ_BEFORE_WRITE_TITLE);
+    if (current.status)
+        return current.status;
     // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. The
     // status of this step is ignored: if the old bandwidths are still set and prevent the new ones, the second write
     // returns a failure.
-    MalPgAdminProps wanted = present.copyAdminSettings();
+    MalPgAdminProps wanted = current.copyAdminSettings();
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, 0);
-    writeBandwidths(present.tag, wanted);
+    writeBandwidths(current.tag, wanted);
     setFieldOfEachPriorityGroup(wanted, BANDWIDTH, shares);
-    return writeBandwidths(present.tag, wanted);
+    return writeBandwidths(current.tag, wanted);
 }
 
 RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
@@ -256,7 +266,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t group15Priorities = getPrioritiesIfPortHasUnlimitedGroup(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = getWritablePrioritiesOfGroup15(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups, one group after the other. First
     // clear both. Otherwise the service could refuse a group, because another group still has its priorities or its
     // bandwidth. A failure of this step is only logged.

@@ -19,12 +19,15 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
-// The settings of the administrator and the operational settings have a heading each. The flag "Advertise" is the first
-// flag below the heading, and one entry of the log contains the heading and this flag.
-static constexpr char ADMIN_HEADING_AND_ADVERTISE[] = "Admin\n=====\nAdvertise",
-                      OPERATIONAL_HEADING_AND_ADVERTISE[] = "Operational\n===========\nAdvertise";
+static constexpr char ADMIN_HEADING[] = "Admin\n=====", OPERATIONAL_HEADING[] = "Operational\n===========";
 // The log calls the operational flag OperationalMode "Enabled", like the flag of the administrator.
 static constexpr char OPERATIONAL_MODE_LABEL[] = "Enabled";
+
+// Logs a heading and the flag "Advertise", which is the first flag below it. One entry of the log contains both.
+static void logHeadingAndAdvertise(const char* heading, int32_t advertise, const char* separator = "=")
+{
+    logLine("%s\nAdvertise%s%d", heading, separator, advertise);
+}
 
 // Writes the LLDP settings of a port to the log.
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
@@ -47,13 +50,14 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, adminFlags->Advertise}, MEMBERS(adminFlags, Enabled)});
+    logHeadingAndAdvertise(ADMIN_HEADING, adminFlags->Advertise);
+    logNumbers({MEMBERS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({MEMBERS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
-    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, operationalFlags->Advertise},
-                {OPERATIONAL_MODE_LABEL, operationalFlags->OperationalMode}});
+    logHeadingAndAdvertise(OPERATIONAL_HEADING, operationalFlags->Advertise);
+    logNumbers({{OPERATIONAL_MODE_LABEL, operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({MEMBERS(operationalFlags, Willing, Error, Synced)});
 }
@@ -63,7 +67,8 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, qcn->admin.Advertise}, MEMBERS(&qcn->admin, Enabled)});
+    logHeadingAndAdvertise(ADMIN_HEADING, qcn->admin.Advertise);
+    logNumbers({MEMBERS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
     logNumbers({MEMBERS(&qcn->admin, Willing)});
@@ -73,15 +78,14 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 static void logDcbFlags(const MalDcbAdminFlags& flags)
 {
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, flags.Advertise}, MEMBERS(&flags, Enabled, Willing)}, " = ");
+    logHeadingAndAdvertise(ADMIN_HEADING, flags.Advertise, " = ");
+    logNumbers({MEMBERS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logDcbFlags(const MalDcbOperationalFlags& flags)
 {
-    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, flags.Advertise},
-                {OPERATIONAL_MODE_LABEL, flags.OperationalMode},
-                MEMBERS(&flags, Willing, Error, Synced)},
-               " = ");
+    logHeadingAndAdvertise(OPERATIONAL_HEADING, flags.Advertise, " = ");
+    logNumbers({{OPERATIONAL_MODE_LABEL, flags.OperationalMode}, MEMBERS(&flags, Willing, Error, Synced)}, " = ");
 }
 
 template <typename Settings>

@@ -380,7 +380,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
         return remove.status();
     // Begin with the last application, so that a deletion cannot change the indexes of the others.
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
-        remove.run({index}, {.keepServiceStatus = true});  // ignore the status: not every index has an application
+        remove.run({index});  // ignore the status: not every index has an application
     return checkPortHasNoDcbApplications(setting);
 }
 

@@ -70,9 +70,10 @@ static bool hasAddressAndPort(const MAL_SendTargetPortal& portal, const RM_IP_IN
            portal.PortNumber == wanted.port;
 }
 
+// Lists the tags of all discovery portals, and finds the index of one portal in this list.
 RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* portal, uint32_t* tags, uint32_t* index)
 {
-    constexpr char CALL[] = "iSCSI_getSendTargetPortalTag()";
+    constexpr char CALL[] = "iSCSI_getSendTargetPortalTag()";  // the traces below add a second "()"
     MAL_SendTargetPortal portals[MAL_MAX_SEND_TARGET_PORTALS] = {};
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     if (const RM_STATUS failed = MAL_GetSendTargetPortals(initiator, &count, portals)) {

@@ -101,7 +101,7 @@ template <size_t N>
 static MalArgument chooseNewOrPresentText(const char (&newText)[N], const char (&presentText)[N])
 {
     const std::string text = copyFieldText(newText[0] ? newText : presentText);
-    return omitArgumentUnless(!text.empty(), text);
+    return passArgumentIf(!text.empty(), text);
 }
 
 // The action ConfigureCHAP always sets all five options. So for each option that the caller leaves empty, this function

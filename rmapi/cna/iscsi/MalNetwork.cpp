@@ -67,14 +67,16 @@ RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZ
 
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
 {
-    const bool isValid = isNewIpAddress(address);  // false if all bits are 0, or all are 1
-    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({formatIpv4Address(address)});
+    return MalAction(findTcpIpNode(function), "Ping")
+        .require(isValidIpAddress(address))
+        .run({formatIpv4Address(address)});
 }
 
 RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16])
 {
-    const bool isValid = isNewIpv6Address(address);  // false if all bits are 0, or all are 1
-    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({formatIpv6Address(address)});
+    return MalAction(findTcpIpNode(function), "Ping")
+        .require(isValidIpv6Address(address))
+        .run({formatIpv6Address(address)});
 }
 
 // ---- ARP table
@@ -103,10 +105,9 @@ static MalAction refreshArpTableAndFindAction(int32_t function, const char* name
 
 RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
-    // If one of the addresses is missing (all its bits are 0, or all are 1), require() makes run() fail without a call
-    // to the service.
+    // If one of the addresses is missing, require() makes run() fail without a call to the service.
     return refreshArpTableAndFindAction(function, "AddARPTableEntry")
-        .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
+        .require(isValidIpAddress(entry->IPAddress) && isValidMacAddress(entry->MACAddress))
         .run({formatIpv4Address(entry->IPAddress), formatMacAddress(entry->MACAddress)});
 }
 
@@ -143,7 +144,7 @@ RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 {
     // If the destination or the gateway is missing, require() makes run() fail without a call to the service.
     return MalAction(findRouteTableNode(function), "AddRouteTableEntry")
-        .require(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
+        .require(isValidIpAddress(entry->Destination) && isValidIpAddress(entry->Gateway))
         .run({formatIpv4Address(entry->Destination), formatIpv4Address(entry->SubnetMask),
               formatIpv4Address(entry->Gateway)});
 }
@@ -189,9 +190,9 @@ RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
-    // The record has separate members for an IPv4 and an IPv6 address. An address is missing if its bits are all 0 or
-    // all 1. This check accepts either address, although only the one that `flags` selects is sent below.
-    const bool hasAddress = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
+    // The record has separate members for an IPv4 and an IPv6 address. This check accepts either address, although only
+    // the one that `flags` selects is sent below.
+    const bool hasAddress = isValidIpAddress(server->address.v4) || isValidIpv6Address(server->address.v6.bytes);
     return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
         .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)
         .run({formatIpAddress(server->address, server->flags), server->PortNumber});

@@ -118,26 +118,27 @@ private:
 // A value that an action always needs. If the caller does not want to change it, its present value is sent again.
 struct ActionValue {
     const char* property;  // the property that contains the present value
-    bool isGiven;          // true if the caller wants to change the value to `text`
+    bool isNew;            // true if the caller wants to change the value to `text`
     std::string text;
     const char* unsetText = "";    // what the service returns if the property has no value
     const char* defaultText = "";  // what is sent if the property has no value
 };
 
 // Appends one text for each value to `arguments`: the new text if the caller wants to change the value, and otherwise
-// the present text, which is read from `node`.
+// the present text, which is read from `node`. If the property has no value yet, appends the default text.
 RM_STATUS appendValuesAndReadMissingOnes(const MalNode& node, std::initializer_list<ActionValue> values,
                                          MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
-        if (value.isGiven) {
+        if (value.isNew) {
             arguments.push_back(value.text);
             continue;
         }
         std::string present;
         if (const RM_STATUS failed = node.get(value.property, present))
             return failed;
-        arguments.push_back(present == value.unsetText ? value.defaultText : present);
+        const bool hasNoValue = present == value.unsetText;
+        arguments.push_back(hasNoValue ? value.defaultText : present);
     }
     return RM_STATUS_OK;
 }
@@ -178,14 +179,12 @@ RM_STATUS TcpIpChange::runVlanActionAndRenewDhcpAddress(const char* action, cons
 RM_STATUS TcpIpChange::configureVlan()
 {
     const auto makeValue = [](const char* property, int32_t number) {
-        return ActionValue{.property = property,
-                           .isGiven = number != MAL_UNCHANGED,
-                           .text = std::to_string(number),
-                           .defaultText = "0"};
+        return ActionValue{
+            .property = property, .isNew = number != MAL_UNCHANGED, .text = std::to_string(number), .defaultText = "0"};
     };
     const ActionValue id = makeValue("VLANId", m_wanted.VLANId);
     const ActionValue priority = makeValue("Priority", m_wanted.Priority);
-    if (!id.isGiven && !priority.isGiven)
+    if (!id.isNew && !priority.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
     if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {id, priority}, arguments))
@@ -236,14 +235,14 @@ RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
     constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,
-                           .isGiven = isNewIpAddress(bytes),
+                           .isNew = isNewIpAddress(bytes),
                            .text = formatIpv4Address(bytes),
                            .unsetText = "0.0.0.0",
                            .defaultText = defaultText};
     };
     const ActionValue address = makeValue("InitiatorIPAddress", m_wanted.InitiatorIPAddress, DEFAULT_ADDRESS);
     const ActionValue mask = makeValue("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, DEFAULT_MASK);
-    if (!address.isGiven && !mask.isGiven)
+    if (!address.isNew && !mask.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
     if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {address, mask}, arguments))
@@ -252,8 +251,8 @@ RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
 }
 
 // Selects whether IPv6 addresses are assigned automatically. AutoAssign has no value for "do not change", so this step
-// writes the setting in each call. If the step also set m_hasChange, apply() could no longer report that the caller has
-// requested no change.
+// writes the setting in each call. Therefore the step does not count as a change that the caller has requested: it does
+// not use runAction(), which sets m_hasChange.
 RM_STATUS TcpIpChange::enableOrDisableIpv6AutoAssignment()
 {
     if (!m_wanted.Ipv6Available)
@@ -277,12 +276,13 @@ RM_STATUS TcpIpChange::changeIpv6Gateway()
 RM_STATUS TcpIpChange::changeIpv6Addresses()
 {
     const auto makeValue = [](const char* property, const MAL_Ipv6Address& address) {
-        return ActionValue{property, isNewIpv6Address(address.bytes), formatIpv6Address(address.bytes)};
+        return ActionValue{
+            .property = property, .isNew = isNewIpv6Address(address.bytes), .text = formatIpv6Address(address.bytes)};
     };
     const ActionValue linkLocal = makeValue("InitiatorLinkLocalAddress", m_wanted.InitiatorLinkLocalAddress);
     const ActionValue routable1 = makeValue("InitiatorRoutableAddress1", m_wanted.InitiatorRoutableAddress1);
     const ActionValue routable2 = makeValue("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
-    if (!m_wanted.Ipv6Available || (!linkLocal.isGiven && !routable1.isGiven && !routable2.isGiven))
+    if (!m_wanted.Ipv6Available || (!linkLocal.isNew && !routable1.isNew && !routable2.isNew))
         return RM_STATUS_OK;
     // Write all three addresses, even if the caller changes only one. The other ones are written with their present
     // values. The first argument of the action is the index of the address.

@@ -60,7 +60,7 @@ RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortal
 RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request)
 {
     constexpr int32_t PORTAL_EXISTS = 22;  // recorded by the service if the initiator already has this portal
-    // The address is missing if all its bits are 0, or all are 1. Then require() makes run() fail.
+    // If the address or the TCP port is missing, require() makes run() fail without a call to the service.
     return MalAction(findTargetDiscoveryNode(initiator), "AddSendTargetPortal")
         .require(isAddressGiven(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
         .run({formatIpAddress(request->address, request->flags), request->PortNumber},
@@ -127,13 +127,13 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
     constexpr int32_t TARGET_EXISTS = 21;  // recorded by the service if the initiator already has this target
     const bool isComplete =
         request->name[0] && isAddressGiven(request->address, request->flags) && request->PortNumber != 0;
+    const char* option = request->option ? "True" : "False";  // the meaning of this option is not known
     int32_t newTag = 0;
-    // The last argument is an option of the service. Its meaning is not known.
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
             .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
             .run({copyFieldText(request->name), formatIpAddress(request->address, request->flags), request->PortNumber,
-                  request->option ? "True" : "False"},
+                  option},
                  {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .keepServiceStatus = true}, &newTag);
     request->tag = std::max(newTag, 0);
     // If the target already exists, the service can also report success. But then it returns no tag.
@@ -151,8 +151,8 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
         return failed;
     if (const RM_STATUS failed = remove.runAndReadStatusCode({instance}, code))
         return failed;
-    // The code is a number of the service, and not an RM_STATUS. It is 0 if the target has been deleted, and
-    // MAL_NO_CODE if the code cannot be read.
+    // The caller receives the service's own code in place of an RM_STATUS (see MalTargets.h). The code is 0 if the
+    // target has been deleted, and MAL_NO_CODE if it cannot be read.
     return RM_STATUS(code);
 }
 

@@ -86,8 +86,8 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 // further nodes below this one, for example in "SessionNegotiatedLoginOptions".
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    // Each member receives the property that has the same name. The lists are read one after the other, and the first
-    // list with a failure ends the function.
+    // Each member receives the property that has the same name. The first list with a failure ends the function. So
+    // ISID is in a list of its own: it is not read if ISIDQualifier cannot be read.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {MEMBERS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {MEMBERS(properties, SessionTSIH)}},
@@ -133,17 +133,17 @@ RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* prope
 
 RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 {
-    // The meaning of the fourth argument is not known. The last argument says whether the host boots from the new
-    // session.
+    constexpr char DO_NOT_BOOT_FROM_SESSION[] = "False";
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
-    // The flag MAL_IPV6 says that the caller has specified an IPv6 address, so this address is always sent. No flag
-    // says this about an IPv4 address. It counts as missing if its bits are all 0 or all 1.
-    const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
+    // The flag MAL_IPV6 says that the caller has specified an IPv6 address. No flag says this about an IPv4 address, so
+    // check the address itself.
+    const bool hasAddress = request->flags & MAL_IPV6 || isValidIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
-        .run({omitArgumentUnless(hasAddress, formatIpAddress(request->address, request->flags)),
-              omitArgumentUnless(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
-              omitArgumentUnless(request->name[0], copyFieldText(request->name)),
-              omitArgumentUnless(request->value != MAL_NOT_GIVEN, request->value), "False"},
+        .run({passArgumentIf(hasAddress, formatIpAddress(request->address, request->flags)),
+              passArgumentIf(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
+              passArgumentIf(request->name[0], copyFieldText(request->name)),
+              passArgumentIf(request->value != MAL_NOT_GIVEN, request->value),  // its meaning is not known
+              DO_NOT_BOOT_FROM_SESSION},
              {.codes = {{AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
                         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION}},
               .fallbackStatus = RM_STATUS_ERROR_MAL,

@@ -71,7 +71,7 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
         if (isEndOfList) {
             if (i == 0)
                 return RM_STATUS_ERROR_PARAM_VALUE;  // the list must not be empty
-            // MAL_SetExtFatModule() stops at the first entry without a name, and so it never writes these values.
+            // An entry without a name ends the list. Its values also say "do not write this".
             mode.PortMask = mode.PCIFunctionMask = mode.TraceLevel = MAL_LOG_UNCHANGED;
             break;
         }
@@ -88,7 +88,7 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
 
 // Changes the names of the destinations to upper case. Returns the number of valid destinations at the start of the
 // list, or 0 if the module has no name or a wrong mask.
-static uint32_t upperCaseAndCountLogDestinations(EventLogModuleConfig& module, int maskMode)
+static uint32_t upperCaseAndCountValidDestinations(EventLogModuleConfig& module, int maskMode)
 {
     constexpr uint32_t ALL_PORTS = 0xF;
     const auto isValidMask = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
@@ -114,7 +114,8 @@ static uint32_t upperCaseAndCountLogDestinations(EventLogModuleConfig& module, i
 // destinations to upper case.
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
-    *valid = upperCaseAndCountLogDestinations(*module, maskMode) > 0;
+    // The count is also 0 if the module has no name, or one of its masks is not valid.
+    *valid = upperCaseAndCountValidDestinations(*module, maskMode) > 0;
     return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
@@ -172,7 +173,7 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
     // The caller also receives the names in upper case, so this changes the caller's record.
-    const uint32_t validCount = module ? upperCaseAndCountLogDestinations(*module, maskMode) : 0;
+    const uint32_t validCount = module ? upperCaseAndCountValidDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     // Clear the destinations after the last valid one, so that they are not written. The caller's record keeps them.
@@ -194,17 +195,17 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
     return RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// The flags `first` to `fourth` select destinations of the logs. Which flag belongs to which destination is not known.
-RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth)
+// The flags select the destinations of the log for which the trace level changes.
+RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int uart, int ram, int nvram, int tftp)
 {
-    if (!first && !second && !third && !fourth)
+    if (!uart && !ram && !nvram && !tftp)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (level == LEVEL_OFF)
-        return MAL_DisableLoggingOnAllModules(controller, first, second, third, fourth);
+        return MAL_DisableLoggingOnAllModules(controller, uart, ram, nvram, tftp);
     int32_t serviceLevel = 0;
     if (const RM_STATUS failed = Dmp_MapToMal_TraceLevel(&serviceLevel, level))
         return failed;
-    return MAL_EnableLoggingOnAllModules(controller, serviceLevel, first, second, third, fourth);
+    return MAL_EnableLoggingOnAllModules(controller, serviceLevel, uart, ram, nvram, tftp);
 }
 
 // "Bc" stands for "Bandcore", which is the service's name for a controller.

@@ -24,10 +24,10 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
 // level.
 RM_STATUS ValidateConfigDataModule(int32_t controller, EventLogModuleConfig* module, int* valid, int maskMode);
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode);
-// Sets the trace level of all modules. Level 1 switches their logs off. The flags `first` to `fourth` select
-// destinations of the logs; which flag belongs to which destination is not known. Returns RM_STATUS_ERROR_PARAM_VALUE
-// if all four flags are 0, and RM_STATUS_ERROR for an unknown level.
-RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth);
+// Sets the trace level of all modules. Level 1 switches their logs off. The flags select the destinations of the logs
+// (see RM_Set_BC_EventLogTraceLevel()). Returns RM_STATUS_ERROR_PARAM_VALUE if all four flags are 0, and
+// RM_STATUS_ERROR for an unknown level.
+RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int uart, int ram, int nvram, int tftp);
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 
 // Saves the log of the controller's ARM processor to a file, which is called an EFD dump. `snapshotMode` is a

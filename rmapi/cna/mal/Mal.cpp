@@ -175,18 +175,18 @@ static RM_STATUS traceFailureAndConvertNodeSearchStatus(uint32_t status)
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
 
-// Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and `failure` on other failures.
-static RM_STATUS convertServiceStatusToRmStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+// Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and `otherFailure` on other failures.
+static RM_STATUS convertServiceStatusToRmStatus(uint32_t status, RM_STATUS otherFailure = RM_STATUS_ERROR_MAL)
 {
     if (status == MAL_ADAPTER_BUSY)
         return RM_STATUS_ERROR_HBA_BUSY;
-    return status == MAL_SUCCESS ? RM_STATUS_OK : failure;
+    return status == MAL_SUCCESS ? RM_STATUS_OK : otherFailure;
 }
 
 // Like convertServiceStatusToRmStatus(), but also writes the service's last code and text to the trace after a failure.
-static RM_STATUS traceFailureAndConvertToRmStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+static RM_STATUS traceFailureAndConvertToRmStatus(uint32_t status, RM_STATUS otherFailure = RM_STATUS_ERROR_MAL)
 {
-    return convertServiceStatusToRmStatus(MAL_ProcessDIZAStatus(status), failure);
+    return convertServiceStatusToRmStatus(MAL_ProcessDIZAStatus(status), otherFailure);
 }
 
 // ---- Nodes, properties and actions
@@ -256,7 +256,8 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = getMalService().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
-    return traceFailureAndConvertToRmStatus(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
+    const RM_STATUS otherFailure = keepServiceStatus ? status : RM_STATUS_ERROR_MAL;  // if the adapter is not busy
+    return traceFailureAndConvertToRmStatus(status, otherFailure);
 }
 
 // Runs an action, and then reads the code and the text that the service has recorded for this action ("with status").
@@ -282,7 +283,7 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
         fetchTrace.addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false);
     fetchTrace.add("\n").write();
     return convertServiceStatusToRmStatus(actionStatus,
-                                          /* failure */ actionStatus);  // keeps the service's own failed status
+                                          /* otherFailure */ actionStatus);  // keeps the service's own failed status
 }
 
 // This function must not call MAL_ProcessDIZAStatus(), because MAL_ProcessDIZAStatus() calls MAL_get_last_status().

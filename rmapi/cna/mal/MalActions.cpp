@@ -3,8 +3,8 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-const MalFailureRule MAL_TRUST_RECORDED_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}},
-                                                .fallbackStatus = RM_STATUS_ERROR_MAL};
+const MalFailureRule MAL_IGNORE_FAILURE_WITHOUT_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}},
+                                                        .fallbackStatus = RM_STATUS_ERROR_MAL};
 
 MalLastStatus readMalLastStatus()
 {

@@ -26,14 +26,14 @@ struct MalArgument {
 };
 using MalArguments = std::vector<MalArgument>;
 
-// Returns an argument for a parameter that the caller omits. If the list of arguments is shorter than that of the
-// parameters, the service receives an empty text for each missing parameter, which can have another meaning.
+// Returns an argument that tells the service that a parameter is omitted. Do not simply leave out the last arguments of
+// an action: the service would then receive empty texts, which can have another meaning.
 inline MalArgument omittedArgument()
 {
     return MalArgument();
 }
 
-inline MalArgument omitArgumentUnless(bool isGiven, const MalArgument& argument)
+inline MalArgument passArgumentIf(bool isGiven, const MalArgument& argument)
 {
     return isGiven ? argument : omittedArgument();
 }
@@ -55,9 +55,9 @@ struct MalFailureRule {
     RM_STATUS convertFailureStatus(RM_STATUS status) const;
 };
 
-// With this rule, a failed action still counts as a success if the service has recorded the code MAL_SUCCESS for it.
-// All other failures become RM_STATUS_ERROR_MAL.
-extern const MalFailureRule MAL_TRUST_RECORDED_CODE;
+// With this rule, a failed action counts as a success if the service has recorded no failure code for it: the recorded
+// code is MAL_SUCCESS. All other failures become RM_STATUS_ERROR_MAL.
+extern const MalFailureRule MAL_IGNORE_FAILURE_WITHOUT_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.
 struct MalLastStatus {

@@ -148,7 +148,7 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
 
 RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
-    // The first parameter of this action is not used. It must be marked as omitted, and not be an empty text.
+    // The action has a parameter that is not used. It must be marked as omitted, and not be an empty text.
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status =
         MalAction(MalNode(node), "ResetFactoryDefaults").runAndReadStatusCode({omittedArgument()}, code);
@@ -159,7 +159,7 @@ RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 
 RM_STATUS MAL_EraseConfiguration(int32_t node)
 {
-    // As in MAL_ResetFactoryDefaults(), the first parameter is not used, and must be marked as omitted.
+    // The action has a parameter that is not used. It must be marked as omitted, and not be an empty text.
     return MalAction(MalNode(node), "EraseConfiguration").run({omittedArgument()});
 }
 
@@ -167,8 +167,10 @@ RM_STATUS MAL_EraseConfiguration(int32_t node)
 // kind of the node.
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
 {
-    constexpr RM_STATUS AT_NEXT_REBOOT = 55;       // the service returns this if it erases the settings later
-    const std::string parameter(1, char(marker));  // 0xFF means "no parameter", like MalArgument::ABSENT
+    constexpr RM_STATUS AT_NEXT_REBOOT = 55;  // the service returns this if it erases the settings later
+    // The first byte decides: with 0xFF, the parameter is omitted (see MalArgument::ABSENT). With 0, it is an empty
+    // text.
+    const std::string parameter(1, char(marker));
     // Keep the service's own status, because AT_NEXT_REBOOT would otherwise become RM_STATUS_ERROR_MAL.
     const RM_STATUS status = MalAction(MalNode(node), action).run({parameter}, {.keepServiceStatus = true});
     if (status == AT_NEXT_REBOOT)

@@ -31,6 +31,7 @@ RM_STATUS readLogicalLinkState(const MalNode& node, char link[MAL_TEXT_SIZE])
 {
     std::string text;
     const RM_STATUS status = node.get("LogicalLinkStatus", text);
+    // The text fits, because get() cuts it to the same size.
     strcpy(link, status == RM_STATUS_OK ? text.c_str() : "n/a");
     return status;
 }
@@ -56,9 +57,9 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6])
 {
     // readProperties() also returns RM_STATUS_OK if it cannot read "MACAddress". In this case it fills `current` with
-    // zeros, and isNewMacAddress() returns false.
+    // zeros, which are not a valid address.
     const bool isCurrentRead =
-        readProperties(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
+        readProperties(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isValidMacAddress(current);
     const RM_STATUS status = readProperties(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});
     if (status == RM_STATUS_OK || !isCurrentRead)
         return status;

@@ -32,6 +32,7 @@ static RM_STATUS readLogSettingsFromNode(const MalNode& node, uint32_t modeCount
     return status;
 }
 
+// Reads the log settings of all modules of the firmware. The service calls these settings "ExtFAT data".
 RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 {
     if (const RM_STATUS failed = readProperties(
@@ -100,19 +101,18 @@ static const char* yesOrNo(int flag)
     return flag ? "Yes" : "No";
 }
 
-// The flags `first` to `fourth` select destinations of the logs. Only the service knows which flag belongs to which
-// destination.
-RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third, int fourth)
+// The flags select the destinations of the logs that are switched on.
+RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int uart, int ram, int nvram, int tftp)
 {
     return MalAction(findLoggingNode(controller), "EnableLoggingOnAllModules")
-        .run({level, yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
+        .run({level, yesOrNo(uart), yesOrNo(ram), yesOrNo(nvram), yesOrNo(tftp)});
 }
 
-// For the flags `first` to `fourth`, see MAL_EnableLoggingOnAllModules().
-RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth)
+// The flags select the destinations of the logs that are switched off.
+RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int uart, int ram, int nvram, int tftp)
 {
     return MalAction(findLoggingNode(controller), "DisableLoggingOnAllModules")
-        .run({yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
+        .run({yesOrNo(uart), yesOrNo(ram), yesOrNo(nvram), yesOrNo(tftp)});
 }
 
 RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller)
@@ -135,8 +135,8 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
     if (retrieve.status())
         return retrieve.status();
-    // Ignore the status of the action, because the recorded code says more. `keepServiceStatus` has no effect here.
-    retrieve.run({path, omitArgumentUnless(reason && *reason, reason)}, {.keepServiceStatus = true});
+    // Ignore the status of the action, because the recorded code says more.
+    retrieve.run({path, passArgumentIf(reason && *reason, reason)});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;
 }

@@ -37,12 +37,11 @@ RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
 // Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if an
 // element has a name (MalExtFatMode::Mode) that none of the module's first two modes has.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
-// These functions switch the logs of all modules on or off. The flags `first` to `fourth` select destinations of the
-// logs. Which flag belongs to which destination is not known: the service receives them as "Yes" or "No", in this
-// order.
-RM_API RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third,
-                                               int fourth);
-RM_API RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth);
+// These functions switch the logs of all modules on or off. The flags select the destinations of the logs. The service
+// receives the flags as "Yes" or "No", in this order.
+RM_API RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int uart, int ram, int nvram,
+                                               int tftp);
+RM_API RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int uart, int ram, int nvram, int tftp);
 RM_API RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller);
 
 // The service writes a log of the firmware to a file. Returns RM_STATUS_ERROR_NO_ENTITY if this log does not exist, and

@@ -37,10 +37,12 @@ RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
 RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* properties)
 {
     const MalNode nic(tag);
-    // Read as much as possible. The function always returns RM_STATUS_OK.
-    // If the adapter is busy, readProperties() stops, and LogicalLinkStatus may not receive its default text.
-    if (readProperties(nic, {{MAL_TEXTS, {MEMBERS(properties, IfName, LogicalLinkStatus, PortSpeed)}}}) &&
-        !properties->LogicalLinkStatus[0])
+    // Read as much as possible, even after a failure.
+    const RM_STATUS textStatus =
+        readProperties(nic, {{MAL_TEXTS, {MEMBERS(properties, IfName, LogicalLinkStatus, PortSpeed)}}});
+    // If LogicalLinkStatus cannot be read, readProperties() stores "n/a". But if the adapter is busy, readProperties()
+    // stops before it does this.
+    if (textStatus != RM_STATUS_OK && !properties->LogicalLinkStatus[0])
         copyText(properties->LogicalLinkStatus, "n/a");
     readProperties(nic, {{MAL_INTEGERS,
                           {MEMBERS(properties, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
@@ -79,7 +81,7 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
     if (const RM_STATUS failed =
             writeFlagProperties(nic, MAL_ENABLED_DISABLED, {MEMBERS(settings, SRIOVState, VEPAState)}))
         return failed;
-    if (isNewMacAddress(settings->MACAddress))  // otherwise all bits are 0 or 1, which means "keep the address"
+    if (isNewMacAddress(settings->MACAddress))
         if (const RM_STATUS failed = nic.set("MacAddress", formatMacAddress(settings->MACAddress)))
             return failed;
     if (settings->MaxBitsPerSecond <= 0)
@@ -90,27 +92,25 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
 RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
 {
     return MalAction(findNetworkBootNode(nic), "SetNetworkBoot")
-        // The call also succeeds if the service reports a failure, but has recorded the code MAL_SUCCESS.
-        .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_TRUST_RECORDED_CODE);
+        .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_IGNORE_FAILURE_WITHOUT_CODE);
 }
 
 RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
 {
     return MalAction(findNetworkBootNode(nic), "ConfigureVLAN")
-        // A failure counts as a success if the service has recorded the code MAL_SUCCESS.
-        .run({std::to_string(id), std::to_string(priority)}, MAL_TRUST_RECORDED_CODE);
+        .run({std::to_string(id), std::to_string(priority)}, MAL_IGNORE_FAILURE_WITHOUT_CODE);
 }
 
 RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
-    if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
+    if (!isValidMacAddress(address.wwn))
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     return findNetworkBootNode(nic).set("VolatileMACAddress", formatMacAddress(address.wwn));
 }
 
 RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
-    if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
+    if (!isValidMacAddress(address.wwn))
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     return MalNode(nic).set("PermanentMacAddress", formatMacAddress(address.wwn));
 }
@@ -154,9 +154,9 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     for (const uint32_t number : numbers) {
         const MalNode function = nic.findChildByNumber(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
-        // readMacAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0,
-        // and isNewMacAddress() returns false.
-        if (readMacAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
+        // readMacAddress() also returns RM_STATUS_OK if the address cannot be read. In this case the address consists
+        // of zeros, which are not valid.
+        if (readMacAddress(function, ownAddress) == RM_STATUS_OK && isValidMacAddress(ownAddress.bytes) &&
             memcmp(ownAddress.bytes, address.wwn, sizeof ownAddress.bytes) == 0) {
             *tag = function.tag();
             return RM_STATUS_OK;

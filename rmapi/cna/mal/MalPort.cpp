@@ -115,8 +115,8 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
     // Find the name that the service uses for this mode.
     for (const auto& speedMode : SPEED_MODES)
         if (speedMode.mode == mode)
-            return action.run({omitArgumentUnless(speed && *speed, speed), speedMode.name,
-                               omitArgumentUnless(cableLength >= 0, int32_t{cableLength})},
+            return action.run({passArgumentIf(speed && *speed, speed), speedMode.name,
+                               passArgumentIf(cableLength >= 0, int32_t{cableLength})},
                               SPEED_FAILURES);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
@@ -169,7 +169,7 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
         if (const RM_STATUS failed = readProperties(profile, {{MAL_INTEGERS, {{"FunctionNumber", profileFunction}}}}))
             return failed;
         if (profileFunction == function)
-            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_TRUST_RECORDED_CODE);
+            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_IGNORE_FAILURE_WITHOUT_CODE);
     }
     return numbers.empty() ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
 }

@@ -166,8 +166,6 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
     RM_STATUS lastFailure = RM_STATUS_OK;
     std::string text;
     for (const MalRow& row : rows) {
-        if (kind == MAL_FLAGS)
-            storeDefault(kind, row);  // so that a flag also has its default value if the adapter is busy
         const RM_STATUS status = node.get(row.name, text);
         if (status == RM_STATUS_OK) {
             // Only a malformed MAC address is a failure. It ends the function at once, and the remaining members keep
@@ -176,10 +174,13 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
                 return malformed;
             continue;
         }
-        // Stop if the adapter is busy. But continue for MAC addresses, which still need their default value.
-        if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS)
+        // If the adapter is busy, only flags and MAC addresses receive their default value, and only MAC addresses are
+        // still read.
+        const bool isBusy = status == RM_STATUS_ERROR_HBA_BUSY;
+        if (!isBusy || kind == MAL_FLAGS || kind == MAL_MACS)
+            storeDefault(kind, row);
+        if (isBusy && kind != MAL_MACS)
             return status;
-        storeDefault(kind, row);
         if (!isOptionalProperty(kind, row.name))
             lastFailure = status;
     }

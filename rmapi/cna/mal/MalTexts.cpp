@@ -62,7 +62,9 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     memset(bytes, 0, IPV6_BYTES);
     if (strlen(text) < MIN_LENGTH)
         return;
-    text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';  // also cuts the text of the caller, see MalTexts.h
+    // Cut off what cannot belong to the address, for example the "%eth0" in "fe80::1%eth0". This changes the text of
+    // the caller.
+    text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';
 
     // An address has eight groups with colons between them. "::" stands for one or more groups of zeros. This gap can
     // only occur once.
@@ -119,24 +121,37 @@ static bool areBitsNeitherAllZerosNorAllOnes(const uint8_t* bytes, size_t count)
     return !areAllBytesEqualTo(0, bytes, count) && !areAllBytesEqualTo(0xFF, bytes, count);
 }
 
-// In settings, an address whose bits are all 0 or all 1 means "do not change the present address". The next functions
-// return false for such an address, and true for a new address.
-bool isNewIpAddress(const uint8_t bytes[4])
+bool isValidIpAddress(const uint8_t bytes[4])
 {
     return areBitsNeitherAllZerosNorAllOnes(bytes, MAL_IPV4_BYTES);
 }
 
-// Returns false if all bits are 0 or all are 1, like isNewIpAddress().
-bool isNewIpv6Address(const uint8_t bytes[16])
+bool isValidIpv6Address(const uint8_t bytes[16])
 {
     return areBitsNeitherAllZerosNorAllOnes(bytes, IPV6_BYTES);
 }
 
-// Returns false if all bits are 0 or all are 1. Is also used for addresses that the service returns. All bits are 0 if
-// the service could not read the address, so the result is false.
-bool isNewMacAddress(const uint8_t bytes[6])
+bool isValidMacAddress(const uint8_t bytes[6])
 {
     return areBitsNeitherAllZerosNorAllOnes(bytes, MAL_MAC_BYTES);
+}
+
+// In settings, an address that is not valid means "do not change the present address". So a valid address is a new one.
+bool isNewIpAddress(const uint8_t bytes[4])
+{
+    return isValidIpAddress(bytes);
+}
+
+// Returns true if the caller wants to set this address, see isNewIpAddress().
+bool isNewIpv6Address(const uint8_t bytes[16])
+{
+    return isValidIpv6Address(bytes);
+}
+
+// Returns true if the caller wants to set this address, see isNewIpAddress().
+bool isNewMacAddress(const uint8_t bytes[6])
+{
+    return isValidMacAddress(bytes);
 }
 
 bool isIpAddressAllZeros(const uint8_t bytes[4])
@@ -149,11 +164,10 @@ bool isIpv6AddressAllZeros(const uint8_t bytes[16])
     return areAllBytesEqualTo(0, bytes, IPV6_BYTES);
 }
 
-// Returns whether a caller has specified an address. If not, the bits of the address are all 0 or all 1. `flags`
-// selects the IPv4 or the IPv6 address.
+// Returns true if a caller has specified an address. `flags` selects the IPv4 or the IPv6 address.
 bool isAddressGiven(const MAL_IpAddress& address, uint8_t flags)
 {
-    return flags & MAL_IPV6 ? isNewIpv6Address(address.v6.bytes) : isNewIpAddress(address.v4);
+    return flags & MAL_IPV6 ? isValidIpv6Address(address.v6.bytes) : isValidIpAddress(address.v4);
 }
 
 // ---- Format texts

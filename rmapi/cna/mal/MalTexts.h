@@ -41,14 +41,18 @@ int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);
 // text. So it also returns true for "1.2.3.4567x".
 bool IsIpv4(const char* text);
 
-// In settings, an address means "do not change the present address" if all its bits are 0, or all are 1. The isNew…
-// functions return true for all other addresses.
+// An address is not valid if all its bits are 0, or all are 1. A record contains such bits if it has no address.
+bool isValidIpAddress(const uint8_t bytes[4]);
+bool isValidIpv6Address(const uint8_t bytes[16]);
+bool isValidMacAddress(const uint8_t bytes[6]);
+// In settings, an address that is not valid means "do not change the present address". The isNew… functions return true
+// if the caller wants to set a new address.
 bool isNewIpAddress(const uint8_t bytes[4]);
 bool isNewIpv6Address(const uint8_t bytes[16]);
 bool isNewMacAddress(const uint8_t bytes[6]);
 bool isIpAddressAllZeros(const uint8_t bytes[4]);
 bool isIpv6AddressAllZeros(const uint8_t bytes[16]);
-// Like isNewIpAddress() or isNewIpv6Address(), for the address that `flags` selects.
+// Returns true if the address that `flags` selects is valid.
 bool isAddressGiven(const MAL_IpAddress& address, uint8_t flags);
 
 // These functions format values as the service expects them.

@@ -59,7 +59,7 @@ void CnaAdapter::CopyFirmwareVersionsAndStatusFrom(const MAL_ControllerPropertie
 }
 
 // Copies the names that the management service reports. But names from the product data and from the FCoE ports have
-// priority, so CopyNamesAndAdapterGenerationFrom() does not replace them.
+// priority: this function keeps them.
 void CnaAdapter::CopyNamesAndAdapterGenerationFrom(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = copyFieldText(properties.Manufacturer);
@@ -76,7 +76,8 @@ void CnaAdapter::CopyNamesAndAdapterGenerationFrom(const MAL_ControllerPropertie
     if (portWithOtherModel != m_Ports.end())
         m_ModelNumber = (*portWithOtherModel)->m_ModelText;
 
-    // The description begins with this word and the digit of the generation, for example "Bandcore 3 2-port".
+    // Normally, the description begins with this word and the digit of the generation, for example "Bandcore 3 2-port".
+    // The code relies on this: it only checks that the description contains the word.
     constexpr std::string_view BEFORE_GENERATION = "Bandcore ";
     if (m_Description.find(BEFORE_GENERATION) == std::string::npos)
         return;
@@ -120,11 +121,10 @@ RM_STATUS CnaAdapter::GetProps()
 {
     if (isFresh(copyUnderLock(this, m_LastPropsTime)))
         return copyUnderLock(this, m_PropsStatus);
-    // After both of the following failures, m_LastPropsTime keeps its value. So the next call tries to read the
-    // properties again, and does not return m_PropsStatus.
+    // A failure does not change m_LastPropsTime, so the next call tries again to read the properties.
     if (!MAL_isControllerAlive(m_AdapterTag)) {
         const auto fields = lockFields(this);
-        m_PropsStatus = RM_STATUS_ERROR;
+        m_PropsStatus = RM_STATUS_ERROR;  // only has an effect if another thread has just read the properties
         return RM_STATUS_ERROR;
     }
     MAL_ControllerProperties properties{};

@@ -133,6 +133,7 @@ private:
     void StoreIfPrimaryFunction(CnaFunction& function);
     void UpdateBaseMAC(const NIC& function);
     void SetDefaultAdapterModelIfMissing();
+    void ReplaceGenerationOfDirezovAndMorvane(const NIC& function);
 
     void CopyFirmwareVersionsAndStatusFrom(const MAL_ControllerProperties& properties);
     void CopyNamesAndAdapterGenerationFrom(const MAL_ControllerProperties& properties);

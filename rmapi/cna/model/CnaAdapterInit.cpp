@@ -237,7 +237,6 @@ void CnaAdapter::CreateInitiators(iSCSI& function, int* nextBoard)
 void CnaAdapter::InitNICMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitNICMgmt]MAL_EnumerateHbas (MAL_GID_NicPhysicalHBA)";
-    constexpr uint16_t MORVANE_NIC = 0x0720;
     const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_NIC_FUNCTIONS);
     if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", formatHexNumber(m_AdapterTag));
@@ -254,15 +253,13 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
-        // GetProps() has read the address, the port number and the device ID, which the next steps use. The order of
-        // these steps matters: SetDefaultAdapterModelIfMissing() needs the model and the generation, and
-        // StoreIfPrimaryFunction() needs the name of the port.
-        const bool isDirezov = isDirezovNICBoard(function.m_DevId);
+        // The next steps use the address, the port number and the device ID, which GetProps() has read. Do not change
+        // their order, because some steps need the results of earlier ones.
         UpdateBaseMAC(function);
         AddFunctionToPortAndCount(function, /* counter to increase */ &CnaPort::m_NICCount);
         if (i == 0) {  // the product data of the first function describes the whole adapter
             CopyModelAndSerialNumberFromVpd(function, "NIC");
-            SetDefaultTemperatureThresholds(isDirezov);
+            SetDefaultTemperatureThresholds(isDirezovNICBoard(function.m_DevId));
         }
         SetAdapterGenerationByDeviceId(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
         SetDefaultAdapterModelIfMissing();
@@ -270,19 +267,29 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         m_pMgmt->AddFunctionUnderName(function.m_HbaName, function);
         m_pMgmt->AddFunctionUnderCurrentMAC(function);
         StoreIfPrimaryFunction(function);
-        // SetAdapterGenerationByDeviceId() keeps a generation that is already known, for example from the description
-        // of the adapter. But the NIC functions of Direzov adapters (generation "0") and of Morvane adapters
-        // (generation "4") always replace it.
-        if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
-            m_Generation = isDirezov ? "0" : "4";
-            m_bDirezov |= isDirezov;
-        }
+        ReplaceGenerationOfDirezovAndMorvane(function);
+    }
+}
+
+// SetAdapterGenerationByDeviceId() keeps a generation that is already known, for example from the description of the
+// adapter. But for the NIC functions of Direzov and Morvane adapters, the device ID always decides.
+void CnaAdapter::ReplaceGenerationOfDirezovAndMorvane(const NIC& function)
+{
+    constexpr uint16_t MORVANE_NIC = 0x0720;
+    if (function.m_VendorId != RIZ_PCI_VENDOR_ID)
+        return;
+    if (isDirezovNICBoard(function.m_DevId)) {
+        m_Generation = "0";
+        m_bDirezov = true;
+    } else if (function.m_DevId == MORVANE_NIC) {
+        m_Generation = "4";
     }
 }
 
 void CnaAdapter::UpdateBaseMAC(const NIC& function)
 {
-    // The base address of an adapter is the lowest MAC address of its NIC functions.
+    // The base address of an adapter is the lowest MAC address of its NIC functions. The name of a NIC function begins
+    // with its MAC address.
     decltype(m_BaseMAC) mac;
     std::copy_n(function.m_HbaName.wwn, mac.size(), mac.begin());
     if (Convert::isValidMACAddress(m_BaseMAC.data()) && m_BaseMAC <= mac)
@@ -352,7 +359,7 @@ void CnaAdapter::CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port)
         number = int32_t(port.m_PortNumber);
         return RM_STATUS_OK;
     });
-    hbaPort.m_PortName = int32_t(port.m_PortName);
+    hbaPort.m_PortName = int32_t(port.m_PortName);  // the names of physical ports are numbers, too
     if (!m_bPcieFromPort && hbaPort.m_PcieInfoValid) {
         m_PcieLinkSpeed = hbaPort.m_PcieLinkSpeed;
         m_PcieBusWidth = hbaPort.m_PcieLinkWidth;

@@ -266,14 +266,20 @@ std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t buf
 std::optional<std::string> formatNicSpeedOrBandwidth(const NIC& nic, uint32_t id)
 {
     constexpr uint32_t MBIT_PER_UNIT = 100;
+    constexpr int MAX_DIGITS = 4;
     const auto fields = lockFields(nic.m_pAdapter);
-    // PortSpeedText does not use this number.
-    const uint32_t mbit = (id == MaxBandwidthText ? nic.m_MaxBitsPerSec : nic.m_MinBitsPerSec) * MBIT_PER_UNIT;
-    if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))  // 0 means that only the port limits the speed
-        return nic.m_PortSpeedText;
-    if (id == MaxBandwidthText || id == MinBandwidthText)
-        return formatRate(float(mbit), /* maxDigits */ 4);
-    return std::nullopt;
+    switch (id) {
+        case PortSpeedText:
+            return nic.m_PortSpeedText;
+        case MinBandwidthText:
+            return formatRate(float(nic.m_MinBitsPerSec * MBIT_PER_UNIT), MAX_DIGITS);
+        case MaxBandwidthText: {
+            const uint32_t mbit = nic.m_MaxBitsPerSec * MBIT_PER_UNIT;
+            return mbit == 0 ? nic.m_PortSpeedText : formatRate(float(mbit), MAX_DIGITS);  // 0 means "no own limit"
+        }
+        default:
+            return std::nullopt;
+    }
 }
 
 // Reads the maximum bandwidth of an FCoE function from the driver.
@@ -314,23 +320,27 @@ HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
     return address;
 }
 
-// Reads one of two attributes, which `tag` selects:
-// - INTERFACE_TYPE: the type of the port's interface. Returns RM_STATUS_ERROR if the service has not reported a type.
-// - CABLE_LENGTH: the length of the port's cable. If the type of the interface is missing or unknown, the port does not
-//   have this attribute: `value` keeps its value, and the function returns RM_STATUS_OK (see GetCNAAttrInt32()).
-RM_STATUS getInterfaceTypeOrCableLength(const Objects& objects, uint32_t tag, uint32_t* value)
+// Returns RM_STATUS_ERROR if the service has not reported the type of the port's interface.
+RM_STATUS getInterfaceType(const Objects& objects, uint32_t* value)
+{
+    const auto fields = lockFields(&objects.adapter);
+    if (objects.port.m_InterfaceType.empty())
+        return RM_STATUS_ERROR;
+    *value = uint32_t(MapInterfaceType(objects.port.m_InterfaceType.c_str()));
+    return RM_STATUS_OK;
+}
+
+// Returns the length of the port's cable, or CNA_UNKNOWN if its interface has no such cable. If the type of the
+// interface is missing or unknown, the port does not have this attribute: `value` keeps its value (see
+// GetCNAAttrInt32()).
+void getCableLength(const Objects& objects, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
     const auto fields = lockFields(&objects.adapter);
     const int type = MapInterfaceType(objects.port.m_InterfaceType.c_str());
-    if (tag == INTERFACE_TYPE && objects.port.m_InterfaceType.empty())
-        return RM_STATUS_ERROR;
     const bool hasCableLength = type == SFP || type == SFP_PLUS || type == QSFP;
-    if (tag == INTERFACE_TYPE)
-        *value = uint32_t(type);
-    else if (type != UNKNOWN)
+    if (type != UNKNOWN)
         *value = hasCableLength ? objects.word(PORT_WORD_CABLE_LENGTH) : CNA_UNKNOWN;
-    return RM_STATUS_OK;
 }
 
 }  // namespace
@@ -338,6 +348,8 @@ RM_STATUS getInterfaceTypeOrCableLength(const Objects& objects, uint32_t tag, ui
 // If the buffer is too small, the result depends on the attribute:
 // - PortWWN, IeeeAddress and the bandwidths are never cut. copyValueIfFits() returns a failure instead.
 // - All other attributes are texts, which snprintf() cuts to the size of the buffer.
+//
+// A buffer with more than MAL_TEXT_SIZE bytes is refused. The reason is not known.
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
     // The names of these attributes do not say what the attributes contain.
@@ -355,6 +367,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
             return isFcoe ? RM_STATUS_OK : copyValueIfFits(&ownName, sizeof ownName, text, size);
         }
         case IeeeAddress: {
+            // Only FCoE functions have this attribute. For all others, `text` keeps its value.
             const HbaPort* port = isFcoe ? m_pFeatureList->GetHbaPortObject(name) : nullptr;
             return port ? copyValueIfFits(getMacAddressOfFcoePort(*port).wwn, sizeof(HBA_NAME), text, size)
                         : RM_STATUS_OK;
@@ -381,11 +394,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 }
 
 // Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
-// although one of its functions has a link. In these cases, this method returns CNA_LINK_UP nevertheless:
-// 1. The port has several NIC functions, and any function of the port has a link.
-// 2. `function` is an FCoE function, and has a link itself.
-// 3. `function` is a NIC function without a link, its port also has an FCoE function, and another function of the port
-//    has a link.
+// although one of its functions has a link. In some cases, this method returns CNA_LINK_UP nevertheless.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
@@ -395,15 +404,19 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     const uint32_t reportedLink = objects.port.m_PhysicalLinkStatus;
     const bool hasOwnLink = getFunctionLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
-
-    // In case 1 and case 2, the link of `function` itself is sufficient.
-    const bool hasSeveralNics = objects.port.m_NICCount > 1;
-    if (reportedLink == CNA_LINK_UP || (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES)))
+    if (reportedLink == CNA_LINK_UP)
         return CNA_LINK_UP;
-    // In case 1 and case 3, the link of another function is sufficient, too. Only read these links if necessary.
-    const auto canBeCase3 = [&] { return objects.kind() == NICS && !hasOwnLink && objects.port.m_FCoECount > 0; };
-    const bool mustCheckAllFunctions = hasSeveralNics || canBeCase3();
-    return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
+
+    // The link of `function` is sufficient if the port has several NIC functions, or if `function` is an FCoE function.
+    const bool hasSeveralNics = objects.port.m_NICCount > 1;
+    if (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES))
+        return CNA_LINK_UP;
+
+    // The link of any other function is sufficient if the port has several NIC functions, or if `function` is a NIC
+    // function without a link that shares its port with an FCoE function.
+    const bool isNicWithoutLink = objects.kind() == NICS && !hasOwnLink;
+    const bool isAnyLinkSufficient = hasSeveralNics || (isNicWithoutLink && objects.port.m_FCoECount > 0);
+    return isAnyLinkSufficient && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* value)
@@ -420,8 +433,10 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
             *value = ReadPortLinkState(name, objects->function);
             return RM_STATUS_OK;
         case CABLE_LENGTH:
+            getCableLength(*objects, value);
+            return RM_STATUS_OK;
         case INTERFACE_TYPE:
-            return getInterfaceTypeOrCableLength(*objects, tag, value);
+            return getInterfaceType(*objects, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         case HBATemperature:

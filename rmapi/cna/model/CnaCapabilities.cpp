@@ -96,7 +96,8 @@ bool hasUnnamedCapability441(const FunctionInfo& info)
 }
 
 // The meaning of the capability 443 is unknown. In the second generation, functions do not have it if their port has
-// both NIC and iSCSI functions.
+// both NIC and iSCSI functions. The families Direzov and Morvane never belong to the second generation, whatever number
+// is stored for their generation.
 bool hasUnnamedCapability443(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||
@@ -196,7 +197,7 @@ RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* 
 {
     if (tag == FEATURE_REFRESH_ATTRS)  // this is not a capability: a caller reads it to request a refresh
         RequestAttributeRefresh();
-    // FEATURE_VALUE_UNNAMED means that the capability is not defined for converged functions.
+    // Despite its name, FEATURE_VALUE_UNNAMED means that the capability is not defined for converged functions.
     *value = tag < FEATURE_COUNT && RULES_BY_TAG[tag] ? RULES_BY_TAG[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;
 }

@@ -49,7 +49,7 @@ bool isFresh(time_t readAt)
 
 RM_STATUS scheduleConfigEraseAtReboot(int32_t node, const char* action)
 {
-    constexpr uint8_t EMPTY_PARAMETER = 0;  // these actions have one parameter, which must be an empty text
+    constexpr uint8_t EMPTY_PARAMETER = 0;  // MAL_EraseConfig() then sends an empty text, which these actions need
     const RM_STATUS status = MAL_EraseConfig(node, action, EMPTY_PARAMETER);
     return status == RM_STATUS_OK ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
 }

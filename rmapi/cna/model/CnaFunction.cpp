@@ -34,6 +34,8 @@ void CnaFunction::CopyPciDriverAndVnicFrom(const MAL_PciGroup& pci, const uint8_
     m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
 }
 
+// A function has a permanent address, which is also its name, and a current address. If one of them is missing, the
+// other one takes its place.
 void CnaFunction::CopyMacAddressesFrom(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
 {
     m_HbaName = convertMacToHbaName(Convert::isValidMACAddress(permanent) ? permanent : current);

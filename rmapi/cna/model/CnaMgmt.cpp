@@ -63,6 +63,7 @@ void CRizCNAMgmt::AddFunctionUnderBoardNumber(uint32_t board, CnaFunction& funct
 // address 02-d0-f0-53-00-20 becomes "TSN-2D0F0530020".
 static void setSerialNumberFromMacAddress(CnaAdapter& adapter)
 {
+    // m_LogicalHBACount is the number of iSCSI initiators. If there are any, the adapter has an iSCSI function.
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
         return;
     std::string digits =
@@ -264,12 +265,13 @@ static RM_STATUS findInitiatorTagAndCountInitiators(const iSCSI& function, uint3
     return RM_STATUS_OK;
 }
 
-// Finds the tags of a function (`physical`) and of its adapter (`asic`). A tag is the number of a node in the
-// management service. Only for iSCSI functions, also finds the tag of one initiator (`logical`):
+// Finds the tags of a function and of its adapter. A tag is the number of a node in the management service. Only for
+// iSCSI functions, also finds the tag of one initiator:
 // - If `name` is the name of an initiator, finds the tag of this initiator.
-// - If `name` is the name of the iSCSI function itself, `index` selects the initiator. Then replaces `index` by the
-//   number of initiators.
-RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
+// - If `name` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator. Then replaces
+//   `initiatorIndex` by the number of initiators.
+RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
+                               uint32_t* initiatorIndex)
 {
     const CnaFunction* function = GetCnaFunction(name);
     if (!getAdapter(function))
@@ -283,13 +285,15 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
         const iSCSILogicalHBA* named = findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name);
         if (!named)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        if (!logical)
+        if (!initiatorTag)
             return RM_STATUS_ERROR;
-        *logical = named->m_LogicalTag;
+        *initiatorTag = named->m_LogicalTag;
     }
-    *asic = uint32_t(function->m_pAdapter->GetHandle());
-    *physical = uint32_t(function->GetHandle());
-    return isSelectedByIndex ? findInitiatorTagAndCountInitiators(*iscsi, logical, index) : RM_STATUS_OK;
+    *adapterTag = uint32_t(function->m_pAdapter->GetHandle());
+    *functionTag = uint32_t(function->GetHandle());
+    if (!isSelectedByIndex)
+        return RM_STATUS_OK;
+    return findInitiatorTagAndCountInitiators(*iscsi, initiatorTag, initiatorIndex);
 }
 
 static RM_STATUS getAdapterAndPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)

@@ -110,7 +110,8 @@ public:
     // - If `function` is the name of an initiator, `logical` receives the tag of this initiator.
     // - If `function` is the name of the iSCSI function itself, `index` selects the initiator. Afterwards, `index` is
     //   the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator with this index.
-    RM_STATUS GetTags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
+    RM_STATUS GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
+                      uint32_t* initiatorIndex);
     // The next two functions find the tags of the adapter and of the physical port to which a function belongs. In the
     // management service, the node of a port has the type "PortDiscoveryAndConfiguration".
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);

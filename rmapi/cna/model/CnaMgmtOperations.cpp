@@ -198,7 +198,7 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
     if (!function->m_pAdapter)
         return RM_STATUS_ERROR;
     EventLog* events = function->m_pAdapter->GetEventLogObject();
-    events->GetEventLogEntries();
+    events->GetEventLogEntries();  // reads the new entries of the adapter, which is not supported on Linux
     // RemoveAndReturnEntries() removes the entries from `events`, even if they do not fit into the list of the caller.
     const std::vector<EventLog_Entry> entries = events->RemoveAndReturnEntries();
     const uint32_t capacity = log->count;

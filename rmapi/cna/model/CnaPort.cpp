@@ -8,9 +8,9 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. Element 5 is
-    // the attribute CnaPortStat825. No attribute uses the elements 4, 7 and 33, so their value has no effect.
-    constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
+    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN.
+    constexpr size_t STATISTIC_825 = 5;  // the value of the attribute CnaPortStat825
+    constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, STATISTIC_825};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)
         m_Properties[word] = 0;
@@ -106,8 +106,8 @@ void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* l
             break;
         const size_t comma = list->rfind(',', found);
         const size_t start = comma == std::string::npos ? position : comma + 1;
-        // This text can also contain a part of the unit. But atoi() only reads the digits before it.
-        speeds->push_back(uint32_t(atoi(list->substr(start, found - position).c_str())));
+        const size_t length = found - position;  // at least the length of the number; atoi() ignores the rest
+        speeds->push_back(uint32_t(atoi(list->substr(start, length).c_str())));
         position = found + UNIT_AND_COMMA_LENGTH;  // the next number begins here
     }
     if (speeds->size() > oldCount)

@@ -134,6 +134,7 @@ std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NA
 
 }  // namespace
 
+// Returns true if the adapter works with channels in the mode QEV (CHANNEL_MODE_QEV).
 bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);

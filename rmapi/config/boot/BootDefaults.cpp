@@ -71,7 +71,7 @@ RM_STATUS resetLoopAddressAndFabricAddress(int board)
 {
     const uint8_t defaultByte = Options.fillByte;
     NvParams image;
-    // Read region 0, and replace the loop address in the image.
+    // Read region 0 into the image. BFS_BuildConfigRegion0() sets the loop address in the image to the default byte.
     const RM_STATUS status = BFS_BuildConfigRegion0(board, defaultByte, &image);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         return status;

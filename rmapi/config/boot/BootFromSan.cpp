@@ -164,9 +164,9 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
 // EFI settings on the adapter. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Read the present EFI settings from region 10, and convert them into a record. The conversion also needs the loop
-    // address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the loop
-    // address is replaced below, and writeEfiSettingsRegions() does not write the state of the boot code.
+    // Read the present EFI settings from region 10. The other images remain zero, because the settings that come from
+    // them are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and writeEfiSettingsRegions()
+    // does not write AdapterBootEnabled.
     RegionImages images;
     if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
         return false;
@@ -190,9 +190,9 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    // Read the present x86 settings from the regions 8 and 9, and convert them into a record. The conversion also needs
-    // the loop address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the
-    // loop address is replaced below, and writeX86SettingsRegions() does not write the state of the boot code.
+    // Read the present x86 settings from the regions 8 and 9. The other images remain zero, because the settings that
+    // come from them are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
+    // writeX86SettingsRegions() does not write AdapterBootEnabled.
     RegionImages images;
     if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
         return false;
@@ -250,6 +250,7 @@ RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& pa
     const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
     if (const RM_STATUS failed = writeFabricAssignedBootLunEnabled(board, params.FABLEnabled))
         return failed;
+    // The host should boot from the same devices with the x86 BIOS and with EFI.
     if (!copyEfiSettingsToX86(board, params))
         return RM_STATUS_ERROR_BOOT_SYNC;
     if (nvme) {
@@ -292,10 +293,11 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
     return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Reads the settings into `record`. If `record` is null, prints the adapter's regions with the settings instead.
+// Reads the settings into `record`. If `record` is null, prints the bytes of the adapter's regions with the settings
+// instead.
 template <typename Record>
-RM_STATUS readSettingsOrPrintRegionsIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
-                                           RM_STATUS (*print)(int))
+RM_STATUS readSettingsOrPrintDebugDumpIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
+                                             RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -318,28 +320,26 @@ RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STAT
 
 }  // namespace
 
-// If `params` is null, the Get functions print the adapter's regions that contain the settings, and return no settings.
-// The functions with "Raw" in their names print these regions.
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readSettingsOrPrintRegionsIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
+    return readSettingsOrPrintDebugDumpIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readSettingsOrPrintRegionsIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
+    return readSettingsOrPrintDebugDumpIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readSettingsOrPrintRegionsIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
+    return readSettingsOrPrintDebugDumpIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readSettingsOrPrintRegionsIfNull(board, params, readEfiSettingsAndNvmeIfSupported,
-                                            XLRM_GetBootParamsEFIRaw_V2);
+    return readSettingsOrPrintDebugDumpIfNull(board, params, readEfiSettingsAndNvmeIfSupported,
+                                              XLRM_GetBootParamsEFIRaw_V2);
 }
 
 // The functions with "Init" in their names write the default settings.

@@ -109,7 +109,7 @@ template <typename Record>
 void storeSettingsInImage(const Record& record, BootSettingsTable<Record> settings, uint8_t* image)
 {
     for (const BootSetting<Record>& setting : settings)
-        setting.field.store(image, (record.*setting.member).Value);
+        setting.field.storeInImage(image, (record.*setting.member).Value);
 }
 
 template <typename Record>

@@ -130,7 +130,6 @@ static RM_STATUS checkPortAndSetBootState(HBA_NAME port, uint32_t state,
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    // acquireSemaphoreAndSetBootBiosEnabled() makes the change if the port supports it.
     return checkPortAndSetBootState(port, state, acquireSemaphoreAndSetBootBiosEnabled);
 }
 

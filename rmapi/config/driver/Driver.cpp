@@ -36,7 +36,8 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     return RM_STATUS_OK;
 }
 
-// Does not read the version of the driver: always returns the type of the older drivers.
+// Does not read the version of the driver: always returns the type of the older drivers. This library does
+// not call the function, because GetDriverType() reads the real type.
 RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 {
     *type = LINUX_UP_TO_7;
@@ -88,18 +89,20 @@ static std::string normalizeParamName(std::string name)
     return name;
 }
 
+// Returns a failure for example if another process holds the port's semaphore.
+static RM_STATUS checkPortIsAvailable(HBA_NAME port)
+{
+    const LocalAdapterHandle adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint32_t unusedType = 0;
+    return GetDriverType(port, adapter.handle(), &unusedType);
+}
+
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 {
-    {
-        // The type of the driver is not needed. But this call checks whether the port is available. For example, it
-        // fails if another process holds the port's semaphore.
-        uint32_t unusedType = 0;
-        const LocalAdapterHandle adapter(port);
-        if (!adapter)
-            return RM_STATUS_ERROR_WWN_FORMAT;
-        if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &unusedType))
-            return failed;
-    }
+    if (const RM_STATUS failed = checkPortIsAvailable(port))
+        return failed;
     std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
     uint32_t count = MAX_DRIVER_PARAMS;
     if (GetCfgParamUnix(BOARD_OF_PORT, port, params.data(), &count) != RM_STATUS_OK)
@@ -116,16 +119,13 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
     return RM_STATUS_OK;
 }
 
-// Lists the parameters of the driver in gDriverParamsBuf1. `count` receives their number. GetDriverParams() ignores the
-// value that `count` has before the call, so INITIAL_COUNT does not limit the list. If the call nevertheless reports
-// that the list is too long, calls it again with the count that it has returned.
+// Writes the parameters of the driver to gDriverParamsBuf1. `count` receives their number.
 static RM_STATUS readDriverParamsIntoGlobalBuffer(HBA_NAME port, uint32_t& count)
 {
-    constexpr uint32_t INITIAL_COUNT = 52;
-    count = INITIAL_COUNT;
     const RM_STATUS status = GetDriverParams(port, &count);
-    const bool isTooSmall = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return isTooSmall ? GetDriverParams(port, &count) : status;
+    // The buffer has space for all parameters. But one of these codes can come from the HBA API. Then try once again.
+    const bool mustRepeat = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    return mustRepeat ? GetDriverParams(port, &count) : status;
 }
 
 // Finds the current value of a driver parameter. `*value` receives a pointer to the value in gDriverParamsBuf1.

@@ -59,7 +59,7 @@ static RM_STATUS findDriverByPort(HBA_NAME port, const Driver*& driver)
     return driver ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// Lists the parameters of one port in gDriverParamsBuf1. `count` receives their number.
+// Writes the parameters of one port to gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
 {
     // All drivers list the parameters of one port in the same way. So `driver` is only used to check the port.
@@ -68,7 +68,7 @@ RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
     return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);
 }
 
-// Lists the parameters for all ports together in gDriverParamsBuf1. `count` receives their number.
+// Writes the parameters for all ports together to gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count)
 {
     const Driver* driver;
@@ -83,7 +83,7 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
     return status != RM_STATUS_OK ? status : SetDriverParamLinux(port, request, flags, driver->type);
 }
 
-// Lists the parameters of one port in gDriverParamsBuf1. `count` receives their number.
+// Writes the parameters of one port to gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
 {
     return listChangeableParams(port, PARAM_PER_PORT, count);

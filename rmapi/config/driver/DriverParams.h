@@ -16,7 +16,7 @@ constexpr int BOARD_OF_PORT = -1;
 // overwrites the result.
 extern thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
-// These functions write a list of the parameters that users can change to gDriverParamsBuf1. `count` receives the
+// These functions write to gDriverParamsBuf1 a list of the parameters that users can change. `count` receives the
 // number of parameters.
 //
 // GetDriverParams() lists the parameters that can be set for this port alone, with their current values.

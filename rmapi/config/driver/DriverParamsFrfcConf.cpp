@@ -50,8 +50,8 @@ char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     return allocateBlockWithLines(lines, SPACE_FOR_NULL_CHARACTER, count, width, status);  // also sets *status
 }
 
-// For drivers up to version 7 ("V1"): lists the parameters with their default values, and then replaces these values by
-// those in FRFC_CONF_FILE.
+// For drivers up to version 7 ("V1"): writes the parameters with their default values to gDriverParamsBuf1, and then
+// replaces these values by those in FRFC_CONF_FILE.
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);

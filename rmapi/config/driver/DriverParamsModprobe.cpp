@@ -41,10 +41,13 @@ static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 static bool createModprobeOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
-    const Descriptor file(open(FILES[0].path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+    constexpr mode_t MODE = 0644;
+    const char* path = FILES[0].path;  // riz-frfc.conf
+    const Descriptor file(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
     if (!file)
         return errno == EEXIST;
-    return fchmod(file.get(), 0644) == 0 && writeAll(file.get(), CONTENT);
+    // open() removes the permissions in the umask from the mode. So set the mode again.
+    return fchmod(file.get(), MODE) == 0 && writeAll(file.get(), CONTENT);
 }
 
 // Finds the file with the options for modprobe. In spite of its name, this function also creates the file if there is

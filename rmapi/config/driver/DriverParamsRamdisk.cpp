@@ -113,7 +113,8 @@ static bool waitForEndOfChildProcess(pid_t firstChild)
 // Starts a background process that builds the ramdisk. Returns 0, or 1 if the process cannot be started.
 int fork_ramdisk_task()
 {
-    // The process that builds the ramdisk holds this semaphore, so that no other process builds it at the same time.
+    // This line only opens the semaphore. The second child acquires it while it builds the ramdisk, so that no other
+    // process builds the ramdisk at the same time.
     const NamedSemaphore semaphore(SEMAPHORE_NAME, SlotLock::RAMDISK_SLOT);
     if (!semaphore)
         return 1;

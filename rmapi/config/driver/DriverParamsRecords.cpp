@@ -75,7 +75,7 @@ RM_STATUS convertAndFilterDriverParams(HBA_NAME port, uint32_t* count,
     return RM_STATUS_OK;
 }
 
-// Lists the parameters that users can change in gDriverParamsBuf1.
+// Writes to gDriverParamsBuf1 a list of the parameters that users can change.
 RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return convertAndFilterDriverParams(port, count, [kind](RM_DriverParam& param) {

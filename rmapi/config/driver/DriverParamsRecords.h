@@ -20,7 +20,7 @@ std::optional<uint32_t> parseParamNumber(const char* text);
 // Returns the name that a parameter has in configuration files, for example "log_verbose" for "log-verbose".
 std::string formatParamNameForConfigFile(const RM_DriverParam& param);
 
-// Writes a list of the parameters that users can change to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
+// Writes to gDriverParamsBuf1 a list of the parameters that users can change. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
 RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count);
 // Like listChangeableParams(), but `convertParam` converts each record of the driver, and returns whether the
@@ -56,4 +56,4 @@ RM_STATUS parseRequestAndFindParam(int board, HBA_NAME port, const char* request
 
 // Reads the driver's options on a VMware host, and copies their values to the first `count` records of
 // gDriverParamsBuf1. Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
-RM_STATUS readModuleOptionsIfAllowed(HBA_NAME port, uint32_t count);
+RM_STATUS copyModuleOptionsToParamList(HBA_NAME port, uint32_t count);

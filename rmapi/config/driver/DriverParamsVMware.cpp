@@ -12,12 +12,12 @@ static bool convertActivationAndCheckIfGlobal(RM_DriverParam& param)
     return (param.flags & PARAM_OFFERED) && !isOnlyPerPort;
 }
 
-// Lists the global parameters in gDriverParamsBuf1 with the values of the running driver. Then replaces these values by
-// the options of the host.
+// Writes the global parameters to gDriverParamsBuf1, with the values of the running driver. Then replaces these values
+// by the options that the host has stored for the driver.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS failed = convertAndFilterDriverParams(port, count, convertActivationAndCheckIfGlobal);
-    return failed ? failed : readModuleOptionsIfAllowed(port, *count);
+    return failed ? failed : copyModuleOptionsToParamList(port, *count);
 }
 
 // Reads the value of the driver option `name`, and returns the pointer `value`. The file /etc/vmware/esx.conf contains

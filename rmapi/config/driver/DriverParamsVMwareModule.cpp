@@ -65,7 +65,7 @@ static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
     return status;
 }
 
-RM_STATUS readModuleOptionsIfAllowed(HBA_NAME port, uint32_t count)
+RM_STATUS copyModuleOptionsToParamList(HBA_NAME port, uint32_t count)
 {
     std::string module;
     if (const RM_STATUS failed = readModuleName(port, module))

@@ -51,16 +51,17 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
-// Like BFS_ProcessLmsdByteOrder_Tamrel(), but only for pages from older adapters, which are called "Normal" here. The
-// caller has checked the family of the adapter, see convertByteOrder(). An older adapter returns the bytes of each
-// 32-bit word in reverse order. So the function first restores their order. "Lmsd" means the pages of a transceiver.
+// Converts the numbers in the pages of an SFP to the byte order of the host, if an older adapter has returned the
+// pages. Such an adapter reverses the bytes of each 32-bit word. a0Failed and a2Failed are not 0 if the page could not
+// be read.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
-    if (isBigEndianHost)
+    if (isBigEndianHost)  // the pages already have the byte order of this host
         return;
     reverseBytesOfWordsIfPageWasRead(a0Failed, pageA0);
     reverseBytesOfWordsIfPageWasRead(a2Failed, pageA2);
+    // Now the pages contain big-endian numbers. Convert them to little-endian numbers.
     BFS_ProcessLmsdByteOrder_Tamrel(a0Failed, a2Failed, pageA0, pageA2);
 }
 
@@ -79,34 +80,39 @@ static bool areTransceiversReadByManagementService(uint32_t family)
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
 
-// Converts the numbers in the pages to the byte order of the host. The family of the adapter determines how they
-// arrive:
-// - Tamrel: as big-endian numbers;
-// - the Fibre Channel and FCoE adapters of the families Direzov and Zevude: as little-endian numbers;
-// - converged adapters, whose pages the management service reads: as big-endian numbers;
-// - all others: as big-endian numbers, but the bytes of each 32-bit word are in reverse order.
+// A big-endian host receives the bytes of each 32-bit word in reverse order. Restores their order. No such host is
+// supported at present.
+static void restoreOrderOfWordsOnBigEndianHost(TransceiverPages& pages)
+{
+    const bool isBigEndianHost = gHostEndian != 0;
+    if (!isBigEndianHost)
+        return;
+    reverseBytesOfWordsIfPageWasRead(pages.a0.isMissing, pages.a0.bytes);
+    reverseBytesOfWordsIfPageWasRead(pages.a2.isMissing, pages.a2.bytes);
+}
+
+// Converts the numbers in the pages to the byte order of the host. The family of the adapter determines their present
+// byte order.
 static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
-    if (isTamrelBoard(family))
-        return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
-    if (!hasLittleEndianNumbers && !areTransceiversReadByManagementService(family))
-        return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    // A big-endian host would receive the bytes of each 32-bit word in reverse order. No such host is supported at
-    // present.
-    const bool isBigEndianHost = gHostEndian != 0;
-    if (isBigEndianHost) {
-        reverseBytesOfWordsIfPageWasRead(a0.isMissing, a0.bytes);
-        reverseBytesOfWordsIfPageWasRead(a2.isMissing, a2.bytes);
-    }
-    if (hasLittleEndianNumbers)  // the numbers already have the byte order of the supported hosts
-        return;
-    // Only converged adapters remain.
-    if (isQsfp)
-        BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
-    else
+    if (isTamrelBoard(family)) {
+        // The numbers are big-endian.
         BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
+    } else if (isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family)) {
+        // The numbers are little-endian, like the numbers of all supported hosts.
+        restoreOrderOfWordsOnBigEndianHost(pages);
+    } else if (areTransceiversReadByManagementService(family)) {
+        // The numbers are big-endian. In a QSFP, they are at other offsets than in an SFP.
+        restoreOrderOfWordsOnBigEndianHost(pages);
+        if (isQsfp)
+            BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
+        else
+            BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
+    } else {
+        // The numbers are big-endian, but the bytes of each 32-bit word are in reverse order.
+        BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
+    }
 }
 
 // ---- Reading

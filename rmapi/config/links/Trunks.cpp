@@ -62,22 +62,23 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
 // If the adapter does not report them, the links are numbered from 0.
 RM_STATUS readLinkNumbersOfTrunk(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
-    const uint8_t links = getLinksOfTrunk(port.trunk);
-    uint8_t digits[TRUNK_MAX_LINKS];  // the number of each link of the adapter, as a character from '0' to '9'
+    // SLI_CFG_GetPortName() writes the number of each link of the adapter to `digits`, as a character from '0' to '9'.
+    uint8_t digits[TRUNK_MAX_LINKS];
     constexpr int NAMES_OF_LINKS = 1;
     bool hasNumbers;
     if (const RM_STATUS failed = checkSupportBySendingCommand(
             hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, NAMES_OF_LINKS); }))
         return failed;
-    // If all links belong to the first port, the second port has none. It also gets the numbers from 0, which have no
-    // meaning for this port.
-    const bool hasTrunk = links == ALL_LINKS || links == LOWER_LINKS || links == UPPER_LINKS;
+    // If all links belong to the first port, the second port has no trunk, and its mask is 0. Its numbers have no
+    // meaning.
+    const uint8_t linkMask = getLinksOfTrunk(port.trunk);
+    const bool hasTrunk = linkMask == ALL_LINKS || linkMask == LOWER_LINKS || linkMask == UPPER_LINKS;
     if (!hasNumbers || !hasTrunk) {
         std::iota(numbers, std::end(numbers), 0);
         return RM_STATUS_OK;
     }
-    const uint8_t* first = digits + std::countr_zero(links);
-    std::transform(first, first + std::popcount(links), numbers, [](uint8_t digit) { return uint8_t(digit - '0'); });
+    const uint8_t* first = digits + std::countr_zero(linkMask);
+    std::transform(first, first + std::popcount(linkMask), numbers, [](uint8_t digit) { return uint8_t(digit - '0'); });
     return RM_STATUS_OK;
 }
 
@@ -90,6 +91,19 @@ RM_STATUS readTrunksOfPorts(const std::vector<int>& boards, std::vector<TrunkPor
             return RM_STATUS_ERROR;
     }
     return RM_STATUS_OK;
+}
+
+// Writes the trunks of the adapter to the record. The first trunk belongs to the first port, and a second trunk belongs
+// to the second port.
+void fillTrunkList(const std::vector<TrunkPort>& ports, RM_TRUNK_INFO& info)
+{
+    // All trunks of an adapter have the same number of links.
+    const auto linksPerTrunk = uint32_t(std::popcount(getLinksOfTrunk(ports[0].trunk)));
+    info.trunkCount = info.linkCount / linksPerTrunk;
+    // The driver reports two masks of 4 bits: the links that are up in the lower bits, and all links of the trunk in
+    // the upper bits. RM_TRUNK_INFO contains these masks in the opposite order.
+    for (uint32_t i = 0; i < info.trunkCount; ++i)
+        info.trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 }
 
 }  // namespace
@@ -133,13 +147,9 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
         return RM_STATUS_ERROR;
     info->trunkMode = *mode;
     info->inSync = info->trunkMode == info->configuredTrunkMode;
-    // All trunks of an adapter have the same number of links.
-    info->trunkCount =
-        *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinksOfTrunk(ports[0].trunk)));
-    // The driver reports two masks of 4 bits: the links that are up in the lower bits, and all links of the trunk in
-    // the upper bits. RM_TRUNK_INFO contains these masks in the opposite order.
-    for (uint32_t i = 0; i < info->trunkCount; ++i)
-        info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
+    info->trunkCount = 0;
+    if (*mode != TRUNK_NONE)
+        fillTrunkList(ports, *info);
 
     // Only this version of the record has space for the numbers of the links. Without a trunk, there are no numbers.
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {

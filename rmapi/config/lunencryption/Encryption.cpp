@@ -11,19 +11,18 @@
 
 // ---- Calls
 
-enum class IfListWasTooLong { AllowCall, RefuseCall };
+enum class FunctionKind { ReturnsList, ReturnsNoList };
 
 // Checks whether a function of the encryption library can be called now. After a call has failed, all other calls are
 // refused with the status of the failed call, until the library is loaded again (see RmEncryption.h).
 //
 // There is one exception: the last call can have failed because the caller's buffer was too small for a list. Then the
-// functions that return a list pass AllowCall, so that the caller can try again with a larger buffer.
+// functions that return a list can be called, so that the caller can try again with a larger buffer.
 template <typename Function>
-static RM_STATUS checkCallIsAllowed(const RizSecEntry<Function>& entry, bool hasValidArguments,
-                                    IfListWasTooLong ifListWasTooLong)
+static RM_STATUS checkCallIsAllowed(const RizSecEntry<Function>& entry, bool hasValidArguments, FunctionKind kind)
 {
     const int32_t lastStatus = gLastRizSecStatus;
-    const bool canReadListAgain = ifListWasTooLong == IfListWasTooLong::AllowCall && lastStatus == RIZSEC_MORE_DATA;
+    const bool canReadListAgain = kind == FunctionKind::ReturnsList && lastStatus == RIZSEC_MORE_DATA;
     if (lastStatus != RIZSEC_OK && !canReadListAgain)
         return RM_STATUS(lastStatus);
     if (!entry.function)
@@ -49,7 +48,7 @@ template <typename Function>
 static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entry, bool hasValidArguments,
                                                auto... arguments)
 {
-    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::RefuseCall))
+    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, FunctionKind::ReturnsNoList))
         return failed;
     return callEncryptionLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
@@ -80,7 +79,7 @@ static auto allocateZeroed(size_t count, size_t size)
 
 constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output arguments
 
-// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyOasLunEntry`.
+// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`.
 // Some of these functions have an input argument before the count and the list, for example the name of a LUN. Pass
 // this argument as `input`. The rules for a valid argument are different for each function, so check the argument
 // before, and pass the result as isInputValid. For functions without input, pass NO_INPUT_TO_CHECK.
@@ -89,11 +88,11 @@ constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output
 // capacity if the list is too long.
 template <typename Function, typename To, typename From>
 static RM_STATUS callEncryptionLibraryAndCopyList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count,
-                                                  To* entries, void (*copyOasLunEntry)(To& to, const From& from),
+                                                  To* entries, void (*copyEntry)(To& to, const From& from),
                                                   auto... input)
 {
     const bool hasValidArguments = isInputValid && count && entries && *count > 0;
-    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::AllowCall))
+    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, FunctionKind::ReturnsList))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
@@ -102,7 +101,7 @@ static RM_STATUS callEncryptionLibraryAndCopyList(const RizSecEntry<Function>& e
     const int32_t libraryStatus = callEncryptionLibrary(entry, input..., &reportedCount, found.get());
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
-        copyOasLunEntry(entries[i], found.get()[i]);
+        copyEntry(entries[i], found.get()[i]);
     return status;
 }
 
@@ -226,7 +225,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     int32_t count = info ? int32_t(info->count) : 0;
     const bool hasValidArguments = lun && count > 0;
     if (const RM_STATUS failed =
-            checkCallIsAllowed(pRizSec_GetELunInformation, hasValidArguments, IfListWasTooLong::AllowCall))
+            checkCallIsAllowed(pRizSec_GetELunInformation, hasValidArguments, FunctionKind::ReturnsList))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)

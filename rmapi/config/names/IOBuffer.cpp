@@ -38,7 +38,8 @@ bool IOBuffer::add(const uint8_t* bytes)
     return field;
 }
 
-// Copies the next field into `bytes`. The field remains in the buffer. The next call copies the field after it.
+// Copies the next field into `bytes`. In spite of its name, the function does not remove the field from the buffer. The
+// next call copies the field after it.
 bool IOBuffer::remove(uint8_t* bytes)
 {
     size_t size = 0;

@@ -125,10 +125,12 @@ bool isNamedByFabric(const CRizWWN& record)
 
 NamesRead getVolatileWwns(const CRizWWN& record)
 {
+    if (!record.IsRunningVolatileWWNs())
+        return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
     // If a pending change will restore the factory WWPN, the volatile names are not reported, although the port still
-    // uses them until the restart. The reason is unknown.
+    // uses them until the restart. The reason is unknown. GetConfiguredWWPN() returns zeros if no change is pending.
     const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
-    if (!record.IsRunningVolatileWWNs() || isFactoryWwpnPending || isNamedByFabric(record))
+    if (isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
     return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
 }
@@ -152,14 +154,13 @@ NamesRead getWwnsPendingUntilRestart(const CRizWWN& record)
         return {};  // no names, and no status
     const bool isVolatile = pending == PENDING_VOLATILE;
     NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
-    // IsRebootNeeded() means that the change needs a restart of the host. IsRestartNeeded() means that a restart of the
-    // driver is sufficient, but at present, every change needs a restart of the host. If the fabric assigns the WWPN,
-    // the port will not use the pending names, so the status says that there are none.
-    if (record.IsRebootNeeded() && isNamedByFabric(record))
-        result.status = RM_WWN_STATUS_NO_SUCH_NAMES;
-    else if (record.IsRebootNeeded())
+    const bool needsHostRestart = record.IsRebootNeeded();  // at present, this is true for all changes
+    const bool needsDriverRestart = record.IsRestartNeeded();
+    if (needsHostRestart && isNamedByFabric(record))
+        result.status = RM_WWN_STATUS_NO_SUCH_NAMES;  // the port will use a WWPN from the fabric instead
+    else if (needsHostRestart)
         result.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_REBOOT : RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT;
-    else if (record.IsRestartNeeded())
+    else if (needsDriverRestart)
         result.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_RESTART : RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART;
     return result;
 }

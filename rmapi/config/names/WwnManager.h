@@ -8,8 +8,8 @@
 // contains the pending changes.
 //
 // A change of names needs several calls of WWNMgmtChange():
-// 1. The first call stores the change in the record of the port, and sets m_ChangePending.
-// 2. The change thread makes the change, stores the result, clears m_ChangePending and sets m_ChangeDone.
+// 1. The first call stores the change in the record of the port, and sets m_IsChangeInProgress.
+// 2. The change thread makes the change, stores the result, clears m_IsChangeInProgress and sets m_ChangeDone.
 // 3. A later call with the same arguments returns the result, and clears m_ChangeDone.
 //
 // A thread that needs several locks must acquire them in this order: m_InitLocks, the semaphore of the port, m_Lock,
@@ -25,8 +25,11 @@
 #include <vector>
 
 #include "common/Threads.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 #include "rmapi/config/names/WwnLog.h"
 #include "rmapi/config/names/WwnRecord.h"
+
+class AdapterLock;
 
 class CRizWWNMgmt {
 public:
@@ -79,16 +82,20 @@ private:
     }
     CRizWWN copyRecordUnderLock(const CRizWWN& record);  // locks m_Lock during the copy
 
-    // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
+    // ---- Requests for changes (WwnManagerChanges.cpp). If `mustBeUnique` is true, a change fails if another port has
     // the new WWPN.
-    RM_STATUS startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool needsCheck,
+    RM_STATUS startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool mustBeUnique,
                                         RM_WWN_STATUS* status);
     void readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
+    static bool mustRefreshRecordBeforeChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
+                                              HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
     std::optional<ChangeResult> findResultOfEarlierWwnChange(CRizWWN& record, const WwnChange& change);
-    ChangeResult checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool needsCheck);
-    ChangeResult checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change, bool needsCheck);
+    bool mustRepeatWwnChange(const CRizWWN& record, bool isRecent);
+    ChangeResult checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool mustBeUnique);
+    ChangeResult checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change, bool mustBeUnique);
+    ChangeResult checkVolatileWwnsAreAllowed(const CRizWWN& record, const WwnPair& names) const;
     ChangeResult checkWwpnIsUnusedInSan(const CRizWWN& record, const WwnPair& names);
     RM_STATUS requestDiscoveryUnlessDone();
     ChangeResult checkWwnFormatAndLocalDuplicates(const CRizWWN& record, const WwnPair& names) const;
@@ -98,6 +105,7 @@ private:
     void initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts);
     void initializeWwnRecordIfNeeded(CRizWWN& record);
     bool readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTexts& texts) const;
+    static void readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore, bool hasDriverReplied);
     void refreshPendingChange(CRizWWN& record, bool correctsFile = false);
     void logAllWwnRecords() const;  // the caller must hold m_Lock
     static void* InitializeThreadProc(void* manager);
@@ -111,15 +119,21 @@ private:
     ChangeResult writeWwnsToFileAndAdapter(const CRizWWN& planned);
     static RM_STATUS detectVolatileWwnsBeforeChange(CRizWWN record, bool& found);
     static RM_STATUS detectVolatileWwnsAfterChange(CRizWWN record, bool& found);
+    void storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned);
+    RM_STATUS clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const;
     void discoverWwnsInSan();
     void addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const;
+    void addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std::vector<CRizWWNDisco>& names) const;
 
     // ---- The data file (WwnManagerFile.cpp). The caller of these functions must hold m_Lock.
     void Resync(CRizWWN& record, bool isPortHeld);
     std::vector<CRizWWN> readWwnRecordsFromFile();
     void writeWwnRecordsToFile(const std::vector<CRizWWN>& records);
     void updateWwnRecordInFile(uint32_t board, const CRizWWN& record);
+    void copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stored) const;
+    static void updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& stored, bool isPortHeld);
     ChangeResult checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former);
+    const CRizWWN* findPortWithSamePendingWwpn(const CRizWWN& planned, const std::vector<CRizWWN>& stored) const;
     std::optional<WwnPair> readWwnsForNextRestartFromFile(const CRizWWN& record);
     // Reads the first `count` records from the data file. `buffer` defines the format of a record (see
     // CRizWWN::initBuffer()). Returns false if the file exists but cannot be read. If it does not exist, returns true,

@@ -5,7 +5,6 @@
 #include "rmapi/config/names/WwnManager.h"
 
 constexpr uint32_t KIND_BITS = 0xFFFF;  // the other bits of a caller's `kind` are flags, such as WWN_UNCHECKED
-constexpr RM_STATUS IN_PROGRESS = RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
 
 // ---- Public functions
 
@@ -17,8 +16,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (!status)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    const bool needsCheck = !(kind & WWN_UNCHECKED);
-    return startWwnChangeOrGetResult(*record, {{wwpn, wwnn}, kind & KIND_BITS}, needsCheck, status);
+    const bool mustBeUnique = !(kind & WWN_UNCHECKED);
+    return startWwnChangeOrGetResult(*record, {{wwpn, wwnn}, kind & KIND_BITS}, mustBeUnique, status);
 }
 
 RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
@@ -50,8 +49,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     // The names are written also if they are already the non-volatile names. This cancels a pending change, and clears
     // the volatile names of the port.
-    const bool needsCheck = !(kind & WWN_UNCHECKED);
-    return startWwnChangeOrGetResult(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, needsCheck, status);
+    const bool mustBeUnique = !(kind & WWN_UNCHECKED);
+    return startWwnChangeOrGetResult(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, mustBeUnique, status);
 }
 
 RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status)
@@ -70,8 +69,8 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 
 // Starts a change, or returns its result. The first call queues the change, and returns
 // RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call with the same arguments
-// returns the result. If `needsCheck` is true, no other port may have the new WWPN.
-RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool needsCheck,
+// returns the result. If `mustBeUnique` is true, no other port may have the new WWPN.
+RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool mustBeUnique,
                                                  RM_WWN_STATUS* status)
 {
     // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
@@ -89,22 +88,42 @@ RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChang
         result = findResultOfEarlierWwnChange(record, change);
     }
     if (!result)
-        result = checkAndQueueWwnChange(record, change, needsCheck);
+        result = checkAndQueueWwnChange(record, change, mustBeUnique);
     *status = result->wwnStatus;
     return result->status;
 }
 
 // Stores a change in the record of the port, and wakes the change thread. The caller must hold m_Lock.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool needsCheck)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change,
+                                                              bool mustBeUnique)
 {
-    if (const ChangeResult refusal = checkWwnChangeIsAllowed(record, change, needsCheck); refusal.status)
+    if (const ChangeResult refusal = checkWwnChangeIsAllowed(record, change, mustBeUnique); refusal.status)
         return refusal;
     record.m_Change = change;
-    record.m_ChangeNeedsCheck = needsCheck && !record.areOriginalWwns(change.names);
-    record.m_ChangePending = true;
+    // Restored names are not compared with the names of other ports, because they belonged to this port before.
+    record.m_WwpnMustBeUnique = mustBeUnique && !record.areOriginalWwns(change.names);
+    record.m_IsChangeInProgress = true;
     IncrementPendingChangeCount();
     m_ChangeThread.Signal();
-    return {IN_PROGRESS};
+    return {RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
+}
+
+// Returns true if the last change of the port must be made a second time, because another process has replaced the new
+// names. `isRecent` is true if the change has finished a short time ago.
+//
+// There is no third attempt: otherwise, two processes that want different names would replace each other's names
+// forever. A failed change is not repeated, because its caller receives the failure.
+bool CRizWWNMgmt::mustRepeatWwnChange(const CRizWWN& record, bool isRecent)
+{
+    // The other process has written its names to the data file. So the file contains neither the new names of this
+    // change, nor the names that it contained directly after this change. (These two are different if this process
+    // could not write the file.)
+    const std::optional<WwnPair> namesInFile = readWwnsForNextRestartFromFile(record);
+    const bool areNamesReplaced =
+        namesInFile && namesInFile != record.m_Change.names && namesInFile != record.m_FileNamesAfterChange;
+    const bool wasSecondAttempt = record.m_IsSecondAttempt && isRecent;
+    const bool hasSucceeded = record.m_ChangeStatus == RM_STATUS_OK;
+    return hasSucceeded && areNamesReplaced && !wasSecondAttempt;
 }
 
 // Checks whether an earlier change prevents a new one. Returns
@@ -119,20 +138,10 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
-        // The change has finished, and its caller repeats the call to receive the result.
+        // The change has finished, and its caller repeats the call to receive the result. If the change must be made a
+        // second time, continue as for a new change: the caller of this function then queues it again.
         record.m_ChangeDone = false;
-        // Find out whether another process has replaced the new names in the meantime. It has written its names to the
-        // data file. So the file now contains neither the new names of this change, nor the names that it contained
-        // directly after this change. (These two are different if this process could not write the file.)
-        const std::optional<WwnPair> namesInFile = readWwnsForNextRestartFromFile(record);
-        const bool areNamesReplaced =
-            namesInFile && namesInFile != change.names && namesInFile != record.m_FileNamesAfterChange;
-        // If the names were replaced, make the change a second time. There is no third attempt: otherwise, two
-        // processes that want different names would replace each other's names forever. A failed change is not
-        // repeated, because its caller receives the failure.
-        const bool wasSecondAttempt = record.m_IsSecondAttempt && isRecent;
-        const bool hasSucceeded = record.m_ChangeStatus == RM_STATUS_OK;
-        record.m_IsSecondAttempt = hasSucceeded && areNamesReplaced && !wasSecondAttempt;
+        record.m_IsSecondAttempt = mustRepeatWwnChange(record, isRecent);
         if (!record.m_IsSecondAttempt) {
             log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
                 " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
@@ -141,16 +150,32 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
     }
     if (!isRecent)
         record.m_ChangeDone = false;  // nobody has read the result in time
-    if (record.m_ChangePending || record.m_ChangeDone) {
+    if (record.m_IsChangeInProgress || record.m_ChangeDone) {
         log("[WWNMgmtChange] Callback (change) in progress. Returning RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
-        return ChangeResult{IN_PROGRESS};
+        return ChangeResult{RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
     if (GetPendingChangeCount() > 0) {
         log("[WWNMgmtChange] WWNMgmt is performing changes on other port(s). Returning  "
             "RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.");
-        return ChangeResult{IN_PROGRESS};
+        return ChangeResult{RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
     return std::nullopt;
+}
+
+// Returns true if the record `local` must be read again before the port of `changed` gets the name `wwpn`. `stored` is
+// the record of the same port in the data file.
+bool CRizWWNMgmt::mustRefreshRecordBeforeChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
+                                                HBA_NAME wwpn)
+{
+    const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
+    const bool concernsThisChange =
+        &local == &changed || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
+    if (isOutdated && concernsThisChange)
+        return true;
+    // The file contains only the last change of each port. If this is a volatile change, the port can also have new
+    // names in flash, from an earlier change. One of them can be `wwpn`. So read the flash, unless this process has
+    // already read it (m_FlashNames).
+    return stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
 }
 
 // Call this before the port of `record` gets the name `wwpn`. Other processes can change names too. So this function
@@ -162,7 +187,7 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
 // adapter. Therefore the function reads the adapter, and corrects the file.
 void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
-    std::vector<CRizWWN*> outdatedRecords;
+    std::vector<CRizWWN*> recordsToRefresh;
     {
         std::lock_guard lock(m_Lock);
         const std::vector<CRizWWN> file = readWwnRecordsFromFile();
@@ -170,36 +195,40 @@ void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME
             if (local.m_Board == NO_BOARD)
                 continue;
             const CRizWWN& stored = file[local.m_Board];
-            if (!stored.isSamePort(local))
-                continue;
-            const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
-            const bool concernsThisChange =
-                &local == &record || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
-            // The file contains only the last change of each port. If this is a volatile change, an earlier
-            // non-volatile change can be pending too. Only the adapter's flash contains its names. They can include the
-            // name `wwpn`, so read them from flash, unless this process has already read them (m_FlashNames).
-            const bool mayHaveNewNamesInFlash =
-                stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
-            if ((isOutdated && concernsThisChange) || mayHaveNewNamesInFlash)
-                outdatedRecords.push_back(&local);
+            if (stored.isSamePort(local) && mustRefreshRecordBeforeChange(local, stored, record, wwpn))
+                recordsToRefresh.push_back(&local);
         }
     }
     constexpr bool CORRECTS_FILE = true;
-    for (CRizWWN* local : outdatedRecords)
+    for (CRizWWN* local : recordsToRefresh)
         refreshPendingChange(*local, CORRECTS_FILE);
 }
 
 // ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.
 
-// Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not. If `needsCheck` is true, no other
-// port may have the new WWPN. Names that the port already had (areOriginalNames()) are never compared with other ports.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change,
-                                                               bool needsCheck)
+// Checks whether the port can get these volatile names. They must differ from its factory names and from its
+// non-volatile names. The log calls a change to such names a "restore".
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkVolatileWwnsAreAllowed(const CRizWWN& record, const WwnPair& names) const
 {
-    const auto refuse = [this](const char* why, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
-        log("[WWNMgmtChange] ", why, "Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
+    const auto refuse = [this](const char* reason, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
+        log("[WWNMgmtChange] ", reason, "Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
         return ChangeResult{RM_STATUS_ERROR_WWN_NOT_SUPPORTED, status};
     };
+    if (record.m_Pending == PENDING_VOLATILE)
+        return refuse("No volatile change allowed when volatile is pending. ");
+    if (record.m_Factory.matches(names))
+        return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
+    if (record.m_NonVolatile.matches(names) || record.areForbiddenAsVolatileWwns(names))
+        return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
+    constexpr char NO_REASON_IN_LOG[] = "";
+    return record.m_VolatileSupported ? ChangeResult{} : refuse(NO_REASON_IN_LOG);
+}
+
+// Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not. If `mustBeUnique` is true, no other
+// port may have the new WWPN.
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change,
+                                                               bool mustBeUnique)
+{
     if (!record.m_Available) {
         log("[WWNMgmtChange] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return {RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL};
@@ -209,30 +238,18 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
     if (const RM_STATUS readFailure = record.checkWwnsForNextRestartAreKnown())
         return {readFailure};
 
-    const bool isFactoryPair = record.m_Factory.matches(change.names),
-               isNonVolatilePair = record.m_NonVolatile.matches(change.names);
-    // Volatile names must differ from the factory names and from the non-volatile names. The log calls a change to such
-    // names a "restore".
-    if (change.kind == WWN_CHANGE_VOLATILE) {
-        if (record.m_Pending == PENDING_VOLATILE)
-            return refuse("No volatile change allowed when volatile is pending. ");
-        if (isFactoryPair)
-            return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
-        if (isNonVolatilePair || record.areForbiddenAsVolatileWwns(change.names))
-            return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
-        if (!record.m_VolatileSupported)
-            return refuse("");
-    }
-    // If the port already had these names, the change only restores them. Then it is not necessary to compare them with
-    // the names of other ports. But a restore must wait until the initialisation thread has tried to read all ports.
-    // (Other changes wait in requestDiscoveryUnlessDone(), if they need a check.) The log texts call m_Initialized
-    // "m_bInitialzied".
-    const bool areOriginalWwns = record.areOriginalWwns(change.names);
-    if (areOriginalWwns && !m_Initialized) {
+    if (change.kind == WWN_CHANGE_VOLATILE)
+        if (const ChangeResult refusal = checkVolatileWwnsAreAllowed(record, change.names); refusal.status)
+            return refusal;
+    if (record.areOriginalWwns(change.names)) {
+        // The change only restores names that belonged to this port before. So they are not compared with the names of
+        // other ports. But the initialisation thread must have tried to read all ports.
+        if (m_Initialized)
+            return {};
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
-        return {IN_PROGRESS};
+        return {RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
-    if (areOriginalWwns || !needsCheck)
+    if (!mustBeUnique)
         return {};
     if (const RM_STATUS discoveryStatus = requestDiscoveryUnlessDone())
         return {discoveryStatus};
@@ -259,7 +276,7 @@ RM_STATUS CRizWWNMgmt::requestDiscoveryUnlessDone()
     } else {  // a later call requests the discovery
         log("[WWNMgmtChange] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
     }
-    return IN_PROGRESS;
+    return RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
 }
 
 // Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port in the storage network already has the new WWPN.

@@ -89,8 +89,8 @@ void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t 
 std::vector<CRizWWN> CRizWWNMgmt::readWwnRecordsFromFile()
 {
     std::vector<CRizWWN> stored(m_Records.size());
-    IOBuffer buffer = createWwnRecordBuffer();
-    m_IsFileRead = ReadExecute(stored.data(), &buffer, stored.size());
+    IOBuffer recordFormat = createWwnRecordBuffer();
+    m_IsFileRead = ReadExecute(stored.data(), &recordFormat, stored.size());  // reads the file into `stored`
     return stored;
 }
 
@@ -100,23 +100,38 @@ void CRizWWNMgmt::writeWwnRecordsToFile(const std::vector<CRizWWN>& records)
 {
     if (!m_IsFileRead)  // the file can contain changes of other ports, so it must not be overwritten
         return log("[WriteExecute] Failed to do buff->write(outFile)");
-    IOBuffer buffer = createWwnRecordBuffer();
-    WriteExecute(records.data(), &buffer, records.size());
+    IOBuffer recordFormat = createWwnRecordBuffer();
+    WriteExecute(records.data(), &recordFormat, records.size());  // replaces the file
 }
 
-// Replaces the record of one board in the file. The records of the other boards do not change. If the file cannot be
-// written, the log text begins with "[WriteExecute]", which is the function that usually writes the file.
+// Replaces the record of one board in the file. The records of the other boards do not change.
 void CRizWWNMgmt::updateWwnRecordInFile(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
-        return log("[WriteExecute] Others keep the file locked");
+        return log("[WriteExecute] Others keep the file locked");  // the same prefix as for all failed writes
     std::vector<CRizWWN> stored = readWwnRecordsFromFile();
     stored[board] = record;
     writeWwnRecordsToFile(stored);
 }
 
 // ---- Changes in the file
+
+// Returns the record of another port that has a pending change to the WWPN of the planned change, or null. `stored`
+// contains the records in the file.
+const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
+                                                        const std::vector<CRizWWN>& stored) const
+{
+    for (const CRizWWN& port : m_Records) {
+        if (port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
+            continue;
+        const CRizWWN& other = stored[port.m_Board];
+        const bool hasPendingChange = other.isSamePort(port) && other.m_Pending != PENDING_NONE;
+        if (hasPendingChange && other.m_Configured.wwpn == planned.m_Configured.wwpn)
+            return &port;
+    }
+    return nullptr;
+}
 
 // Writes a planned change to the file. `former` receives the record that the file contained for this port
 // before. Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file
@@ -128,17 +143,11 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndWriteWwnChangeToFile(const CRizWW
     if (!lock)
         return {RM_STATUS_ERROR_HBA_BUSY};
     std::vector<CRizWWN> stored = readWwnRecordsFromFile();
-    // m_ChangeNeedsCheck is false if the caller does not want this check, or only restores names.
-    for (const CRizWWN& port : m_Records) {
-        if (!planned.m_ChangeNeedsCheck || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
-            continue;
-        const CRizWWN& other = stored[port.m_Board];
-        const bool hasPendingChange = other.isSamePort(port) && other.m_Pending != PENDING_NONE;
-        if (hasPendingChange && other.m_Configured.wwpn == planned.m_Configured.wwpn) {
-            log("[WWNMgmtChange] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", planned.m_Board, " with Board ",
-                port.m_Board);
-            return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
-        }
+    const CRizWWN* duplicate = planned.m_WwpnMustBeUnique ? findPortWithSamePendingWwpn(planned, stored) : nullptr;
+    if (duplicate) {
+        log("[WWNMgmtChange] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", planned.m_Board, " with Board ",
+            duplicate->m_Board);
+        return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
     }
     // Another process may have just set the same names as non-volatile names of this port. An SLI-3 adapter must not
     // get them as volatile names, too.
@@ -163,20 +172,39 @@ std::optional<WwnPair> CRizWWNMgmt::readWwnsForNextRestartFromFile(const CRizWWN
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
 }
 
-// Updates the pending change of a record from the data file. Also updates the names in the record that depend on the
-// pending change. If isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the
-// adapter into the record.
-//
-// There are four cases:
-// - The file contains a pending change of this port: the record takes it over.
-// - The port already uses the names of the change in the file: the change has taken effect, and is no longer pending.
-// - Only the record contains a pending change: another process has undone it, or the file could not be written.
-// - No change is pending: nothing to do.
-//
-// Three members of the record contain names that are easily confused. m_Current contains the names that the port is
-// using. m_FlashNames contains what is in the adapter's flash now. m_NonVolatile contains the names that are reported
-// as the non-volatile names: until the host restarts, these are the names that flash contained before the pending
-// change.
+// Copies the pending change of a port from its record in the file (`stored`) to its record in this process.
+void CRizWWNMgmt::copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stored) const
+{
+    // Until the host restarts, the old names still count as the non-volatile names of the port, although the adapter
+    // may already contain the new ones. Only the file contains the old names. But if other users can write the file, it
+    // could contain the names of a different port, and a restore would write them to the adapter without a check. So in
+    // this case, accept only the current names and the factory names of this port.
+    const WwnPair& oldNames = stored.m_NonVolatile.names;
+    const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
+    if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
+        record.m_NonVolatile.names = oldNames;
+    record.setWwnsPendingUntilRestart(stored.m_Pending, stored.m_Configured);
+    record.m_IsPendingInFile = true;
+}
+
+// Updates the names in a record after its pending change has ended: the change has taken effect, or was undone. The
+// names that this process read earlier are now out of date. If isPortHeld is true, the caller has just read them again.
+void CRizWWNMgmt::updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& stored, bool isPortHeld)
+{
+    // If the file contains a volatile change, nothing shows that the names in flash have changed. So keep them.
+    if (stored.m_Pending != PENDING_VOLATILE) {
+        if (!isPortHeld)
+            record.m_FlashNames.reset();
+        if (!isPortHeld || record.m_Volatile.failure)
+            record.m_Volatile.names = record.m_Current;
+    }
+    if (!record.m_FlashNames)
+        record.m_Initialized = false;  // so that the non-volatile names are read again
+}
+
+// Updates the pending change of a record from the data file, and then the names that depend on the pending change. If
+// isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the adapter into the
+// record.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];
@@ -184,45 +212,27 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     const bool isChangeInFile = stored.m_Pending != PENDING_NONE;
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
-    if (isChangeInFile && isSamePort) {  // the file contains a pending change of this port
-        // Until the host restarts, the old names still count as the non-volatile names of the port, although the
-        // adapter may already contain the new ones. Only the file contains the old names. But if other users can write
-        // the file, it could contain the names of a different port, and a restore would write them to the adapter
-        // without a check. So in this case, accept only the current names and the factory names of this port.
-        const WwnPair& oldNames = stored.m_NonVolatile.names;
-        const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
-        if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
-            record.m_NonVolatile.names = oldNames;
-        record.setWwnsPendingUntilRestart(stored.m_Pending, stored.m_Configured);
-        record.m_IsPendingInFile = true;
-    } else if (hasTakenEffect) {
+    if (isChangeInFile && isSamePort) {
+        copyPendingChangeFromFile(record, stored);
+    } else if (hasTakenEffect) {  // the port has restarted, and now uses its new WWPN
         record.clearPendingChange();
     } else if (wasPending) {
-        // The record contains a pending change, but the file does not. If the file contained the change before, another
-        // process has undone the change. If not, this process could not write the change to the file, and the change is
-        // still pending. A change to the current names means that no change is pending.
+        // Only the record contains a pending change. If the file contained this change before, another process has
+        // undone it, and the port keeps its current names. Otherwise this process could not write the change to the
+        // file, and the change is still pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
         record.setWwnsPendingUntilRestart(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
-        return;
+        return;  // no change was pending
     }
     if (record.m_Pending != PENDING_NONE)
         return;
 
-    // No change is pending any more: it was undone, or has taken effect. So the names on the adapter have changed, and
-    // the names that this process read earlier are out of date. If the caller holds the port, it has just read the
-    // names again. If the file contains a volatile change, nothing shows that the names in flash have changed, so keep
-    // them.
-    if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
-        if (!isPortHeld)
-            record.m_FlashNames.reset();
-        if (!isPortHeld || record.m_Volatile.failure)
-            record.m_Volatile.names = record.m_Current;
-    }
+    // No change is pending now. So the names in flash are the non-volatile names of the port.
+    if (wasPending)
+        updateWwnsAfterPendingChange(record, stored, isPortHeld);
     if (record.m_FlashNames)
         record.m_NonVolatile.names = *record.m_FlashNames;
-    else if (wasPending)
-        record.m_Initialized = false;  // the non-volatile names are out of date, and must be read again
     if (hasTakenEffect && isPortHeld)
         updateWwnRecordInFile(record.m_Board, record);
     if (hasTakenEffect && isSamePort)

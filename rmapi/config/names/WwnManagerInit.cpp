@@ -7,19 +7,19 @@
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/config/names/WwnManager.h"
 
-// The log texts for the initialisation of a record. They show whether a caller (CALLER) or the initialisation thread
-// (THREAD) has initialised the record.
+// The log texts for the initialisation of a record. They show whether a caller or the initialisation thread has
+// initialised the record.
 struct CRizWWNMgmt::InitLogTexts {
-    const char* beforeFailure;
-    const char* beforeFeature;
+    const char* failurePrefix;
+    const char* featurePrefix;
     const char* newRecord;
 
-    static const InitLogTexts CALLER, THREAD;
+    static const InitLogTexts INITIALIZED_BY_CALLER, INITIALIZED_BY_THREAD;
 };
-const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
-                                                                  "New object (before resync.)"};
-const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::THREAD{"[InitializeProc] ", "[InitializeProc] ",
-                                                                  "[InitializeProc] New object (before resync)"};
+const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::INITIALIZED_BY_CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
+                                                                                 "New object (before resync.)"};
+const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::INITIALIZED_BY_THREAD{
+    "[InitializeProc] ", "[InitializeProc] ", "[InitializeProc] New object (before resync)"};
 
 // ---- Starting the threads
 
@@ -57,7 +57,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
         return RM_STATUS_OK;
     const bool isRecordInitialized = GetWWNObject(uint32_t(board)) != nullptr;
     if (!isRecordInitialized)
-        initializeWwnRecord(m_Records[board], InitLogTexts::CALLER);
+        initializeWwnRecord(m_Records[board], InitLogTexts::INITIALIZED_BY_CALLER);
     m_InitializeThread.Signal();
     return RM_STATUS_OK;
 }
@@ -76,7 +76,7 @@ void CRizWWNMgmt::InitializeProc()
     for (CRizWWN& record : m_Records) {
         if (ThreadsTerminated())
             return;
-        initializeWwnRecord(record, InitLogTexts::THREAD);
+        initializeWwnRecord(record, InitLogTexts::INITIALIZED_BY_THREAD);
     }
     {
         std::lock_guard lock(m_Lock);
@@ -84,7 +84,7 @@ void CRizWWNMgmt::InitializeProc()
         logAllWwnRecords();
         m_Initialized = true;
     }
-    // There is nothing more to do. The thread could also end here: Stop() works in both cases.
+    // All records are initialised. Now only wait until Stop() ends this thread.
     while (!ThreadsTerminated())
         m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
 }
@@ -107,22 +107,22 @@ bool CRizWWNMgmt::readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTe
     // driver. The first two log texts describe these two attempts.
     const bool isRead = readDriverAndPortInfo(board, info) == KDL_OK;
     if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
-        log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
+        log(texts.failurePrefix, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
     if (!isRead) {
-        log(texts.beforeFailure, "KDL_GetDrvInfo (v2) failed.");
+        log(texts.failurePrefix, "KDL_GetDrvInfo (v2) failed.");
         return false;
     }
     record.SetWWNN(info.wwnn);
     if (info.version < KDL_DRV_INFO_FEATURES)
         return true;
     if (info.features & KDL_FEATURE_VOLATILE_NAMES) {
-        log(texts.beforeFeature, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
-        record.SetSliMode(info.sliMode);
+        log(texts.featurePrefix, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
+        record.SetSliMode(info.sliMode);  // at present, no code reads this value
         // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
         record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
     }
     if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
-        log(texts.beforeFeature, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
+        log(texts.featurePrefix, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
     return true;
 }
 
@@ -131,6 +131,25 @@ bool CRizWWNMgmt::readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTe
 static bool hasUnfinishedWwnChange(const CRizWWN& record)
 {
     return record.IsCallBackPending() || record.IsCallBackDone();
+}
+
+// Reads all names of a port from the adapter into `record`. `semaphore` is the semaphore of the port. If it could not
+// be acquired, only stores the reason. `hasDriverReplied` is the result of readWwnnAndVolatileWwnSupport().
+void CRizWWNMgmt::readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore, bool hasDriverReplied)
+{
+    if (!semaphore)
+        return record.setReadFailure(ALL_NAMES, semaphore.status());
+    record.FillObject(ALL_NAMES);  // also sets m_Initialized if all names could be read
+    // If the driver has not replied, the record remains uninitialised. So a later request reads everything again.
+    if (!hasDriverReplied)
+        record.m_Initialized = false;
+    // If the driver does not report the node name (WWNN), read it from the adapter. RIZ_READ_WWN_VOLATILE returns the
+    // names that the port is using, whether they are volatile or not.
+    const bool needsNodeName = !hasDriverReplied || record.m_Current.wwnn == HBA_NAME{};
+    WwnPair names;
+    if (needsNodeName &&
+        ReadAdapterWWN(int(record.m_Board), RIZ_READ_WWN_VOLATILE, &names.wwpn, &names.wwnn) == RM_STATUS_OK)
+        record.SetWWNN(names.wwnn);
 }
 
 // Reads the names of a port into its record, and then reads the pending change from the data file. The port's semaphore
@@ -146,31 +165,19 @@ void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts
         return;
     newRecord.SetAdapterAddress(uint32_t(board), port);
     const bool hasDriverReplied = readWwnnAndVolatileWwnSupport(newRecord, texts);
-
     const AdapterLock semaphore(board);
-    if (semaphore)
-        newRecord.FillObject(ALL_NAMES);  // reads the names from the adapter
-    else
-        newRecord.setReadFailure(ALL_NAMES, semaphore.status());
-    // If the driver does not report the node name (WWNN), read it from the adapter. RIZ_READ_WWN_VOLATILE returns the
-    // names that the port is using, whether they are volatile or not.
-    const bool needsNodeName = !hasDriverReplied || newRecord.m_Current.wwnn == HBA_NAME{};
-    WwnPair names;
-    if (semaphore && needsNodeName &&
-        ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &names.wwpn, &names.wwnn) == RM_STATUS_OK)
-        newRecord.SetWWNN(names.wwnn);
-    // If the driver has not replied, the record remains uninitialised. So a later request reads everything again.
-    newRecord.m_Initialized = newRecord.m_Initialized && hasDriverReplied;
+    readAllWwnsFromAdapter(newRecord, semaphore, hasDriverReplied);
 
+    // Copy only what was read. A caller may have requested a change in the meantime, which `record` must keep.
     std::lock_guard lock(m_Lock);
     record.m_Board = newRecord.m_Board;
     record.m_Current = newRecord.m_Current;
     record.m_SliMode = newRecord.m_SliMode;
     record.copyWwnsReadFromAdapter(newRecord);
-    record.clearPendingChange();  // Resync() reads the pending change from the data file, and sets it again
+    record.clearPendingChange();
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
-    Resync(record, bool(semaphore));
+    Resync(record, bool(semaphore));  // reads the pending change from the data file
     record.m_RunningVolatile = record.hasVolatileAndNonVolatileWwns() && record.m_Current != record.m_NonVolatile.names;
 }
 
@@ -178,40 +185,40 @@ void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
 {
     const CRizWWN recordCopy = copyRecordUnderLock(record);
     if (recordCopy.mustReadWwns() && !hasUnfinishedWwnChange(recordCopy))
-        initializeWwnRecord(record, InitLogTexts::CALLER);
+        initializeWwnRecord(record, InitLogTexts::INITIALIZED_BY_CALLER);
 }
 
-// Updates the pending change of a record from the data file and from the names on the adapter. If the port has an
-// unfinished change, does not read the adapter. If `correctsFile` is true, also writes the updated record to the file.
+// Updates the pending change of a record from the data file and from the names on the adapter. If `correctsFile` is
+// true, also writes the updated record to the file.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
-    const int board = int(&record - m_Records.data());  // the index of the record is the board number
-    std::unique_lock initLock(m_InitLocks[size_t(board)], std::defer_lock);
-    std::optional<AdapterLock> semaphore;
+    if (hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
+        // Do not read the adapter. If the change thread is still making the change, it will update the record itself.
+        std::lock_guard lock(m_Lock);
+        constexpr bool IS_PORT_HELD = false;
+        if (!record.m_IsChangeInProgress)
+            Resync(record, IS_PORT_HELD);
+        return;
+    }
     // Read the names into a copy of the record, because m_Lock must not be held while commands run on the adapter.
-    CRizWWN newRecord;
-    if (!hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
-        initLock.lock();
-        semaphore.emplace(board);
-        newRecord = copyRecordUnderLock(record);
-        if (*semaphore) {
-            newRecord.FillObject(WWN_READ_NON_VOLATILE);  // also stores the names in m_FlashNames
-            newRecord.FillObject(WWN_READ_VOLATILE);
-        } else {
-            newRecord.setReadFailure(WWN_READ_VOLATILE, semaphore->status());
-        }
+    const int board = int(&record - m_Records.data());  // the index of the record is the board number
+    std::lock_guard initLock(m_InitLocks[size_t(board)]);
+    const AdapterLock semaphore(board);
+    CRizWWN newRecord = copyRecordUnderLock(record);
+    if (semaphore) {
+        newRecord.FillObject(WWN_READ_NON_VOLATILE);  // also stores the names in m_FlashNames
+        newRecord.FillObject(WWN_READ_VOLATILE);
+    } else {
+        newRecord.setReadFailure(WWN_READ_VOLATILE, semaphore.status());
     }
     std::lock_guard lock(m_Lock);
-    if (record.m_ChangePending)  // the change thread will update the record
+    if (record.m_IsChangeInProgress)  // a caller has just requested a change; the change thread will update the record
         return;
-    if (semaphore) {
-        // While a change is pending, the adapter already reports its new names as the non-volatile names. But until the
-        // host restarts, m_NonVolatile must contain the old names. So only m_FlashNames receives the new names.
-        newRecord.m_NonVolatile = record.m_NonVolatile;
-        record.copyWwnsReadFromAdapter(newRecord);
-    }
-    const bool isPortHeld = semaphore && *semaphore;
-    Resync(record, isPortHeld);  // if the port is held, this function relies on the names that were just read
-    if (correctsFile && isPortHeld)
+    // The adapter already reports the names that it will use after the next restart as its non-volatile names. But
+    // until then, m_NonVolatile must contain the old names. So only m_FlashNames receives the new names.
+    newRecord.m_NonVolatile = record.m_NonVolatile;
+    record.copyWwnsReadFromAdapter(newRecord);
+    Resync(record, bool(semaphore));
+    if (correctsFile && semaphore)
         updateWwnRecordInFile(record.m_Board, record);
 }

@@ -25,7 +25,7 @@ void CRizWWNMgmt::DiscoveryProc()
             if (ThreadsTerminated() || GetPendingChangeCount() == 0)
                 break;
             const CRizWWN before = copyRecordUnderLock(record);
-            if (!before.m_ChangePending)
+            if (!before.m_IsChangeInProgress)
                 continue;
             const ChangeResult result = executeWwnChange(record, before);
             std::lock_guard lock(m_Lock);
@@ -33,7 +33,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeWwnStatus = result.wwnStatus;
             record.m_ChangeDoneTime = std::chrono::steady_clock::now();
             record.m_FlashNames.reset();  // the change can have replaced the names in flash
-            record.m_ChangePending = false;
+            record.m_IsChangeInProgress = false;
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
         }
@@ -105,6 +105,36 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeWwnsToFileAndAdapter(const CRizWWN& 
     return {convertWwnStatus(failed)};
 }
 
+// Stores a change in the record of this process, after the adapter has received the new names.
+void CRizWWNMgmt::storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned)
+{
+    std::lock_guard lock(m_Lock);
+    record.m_Configured = planned.m_Configured;
+    record.m_Pending = planned.m_Pending;
+    record.m_RebootNeeded = true;
+    record.m_FileNamesAfterChange = readWwnsForNextRestartFromFile(record);
+    record.m_IsPendingInFile = record.m_FileNamesAfterChange == planned.m_Configured;
+    logComment(m_pLog.get(), "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
+    logAllWwnRecords();
+}
+
+// Clears the volatile names of a port that has received new non-volatile names. The port would use the volatile names
+// instead. `wereDetectedBefore` is the result of detectVolatileWwnsBeforeChange(). If it is false, the port can still
+// have volatile names: before the change, they could not be detected if they were the same as the non-volatile names.
+RM_STATUS CRizWWNMgmt::clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const
+{
+    if (!wereDetectedBefore) {
+        bool areDetectedNow = false;
+        const RM_STATUS failed = detectVolatileWwnsAfterChange(before, areDetectedNow);
+        if (failed || !areDetectedNow)
+            return failed;
+    }
+    const int board = int(before.m_Board);
+    const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
+    log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
+    return convertWwnStatus(result);
+}
+
 // Makes the change that is queued in `record`. `before` is a copy of `record` from before the change, which can be read
 // without m_Lock.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const CRizWWN& before)
@@ -120,45 +150,25 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     }
     // A non-volatile change must also clear the volatile names, because the port would use them instead of its new
     // names.
-    bool mustClearVolatile = false;
-    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : detectVolatileWwnsBeforeChange(before, mustClearVolatile))
-        return {failed};
+    bool hasVolatileNames = false;
+    if (!isVolatile)
+        if (const RM_STATUS failed = detectVolatileWwnsBeforeChange(before, hasVolatileNames))
+            return {failed};
     const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
     if (isUnknownKind)
         return {RM_STATUS_ERROR};
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
-    if ((isVolatile || mustClearVolatile) && !allowRestartUnlessHalfWritten(board))
+    if ((isVolatile || hasVolatileNames) && !allowRestartUnlessFirmwareIsHalfWritten(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
     planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
     if (const ChangeResult failure = writeWwnsToFileAndAdapter(planned); failure.status)
         return failure;
-    // The adapter has received the new names. Now store them in the record of this process, too.
-    {
-        std::lock_guard lock(m_Lock);
-        record.m_Configured = planned.m_Configured;
-        record.m_Pending = planned.m_Pending;
-        record.m_RebootNeeded = true;
-        record.m_FileNamesAfterChange = readWwnsForNextRestartFromFile(record);
-        record.m_IsPendingInFile = record.m_FileNamesAfterChange == names;
-        logComment(m_pLog.get(),
-                   "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
-        logAllWwnRecords();
-    }
+    storeWwnChangeInRecord(record, planned);
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
-    // Volatile names that differ from the new non-volatile names must be cleared. An adapter without volatile names
-    // reports its non-volatile names in their place. So before the change, detectVolatileWwnsBeforeChange() could not
-    // detect volatile names that were the same as the old non-volatile names. Now the adapter has new non-volatile
-    // names, and detectVolatileWwnsAfterChange() detects them.
-    RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : detectVolatileWwnsAfterChange(before, mustClearVolatile);
-    if (mustClearVolatile) {
-        const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
-        log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
-        clearStatus = convertWwnStatus(result);
-    }
-    return {clearStatus, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+    return {clearVolatileWwnsAfterChange(before, hasVolatileNames), RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
 }
 
 // ---- Collecting the names in the storage network
@@ -178,6 +188,27 @@ void CRizWWNMgmt::discoverWwnsInSan()
     m_DiscoveryDone = true;
 }
 
+// Adds the names of a port in the storage network to `names`. `handle` belongs to the local port that has found this
+// port, and `index` is its position in the list of the found ports.
+void CRizWWNMgmt::addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std::vector<CRizWWNDisco>& names) const
+{
+    HBA_PORTATTRIBUTES discovered{};
+    const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
+        const HBA_STATUS result = HBA_GetDiscoveredPortAttributes(handle, 0, index, &discovered);
+        if (result != HBA_STATUS_OK)
+            log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");
+        return result;
+    });
+    const HBA_NAME port = toHbaName(discovered.PortWWN), fabric = toHbaName(discovered.FabricName);
+    // Skip other local ports (ports with a board number): addWwnsFoundByBoard() is called for each of them.
+    if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
+        return;
+    names.emplace_back(port, discovered.PortType, NO_BOARD);
+    names.emplace_back(toHbaName(discovered.NodeWWN), discovered.PortType, NO_BOARD);
+    if (fabric != HBA_NAME{})
+        names.emplace_back(fabric, discovered.PortType, NO_BOARD);
+}
+
 // Adds the names of a local port to `names`, and also the names of all ports that this port has found in the storage
 // network. Adds nothing if the port cannot be opened, or if another process holds its semaphore.
 void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const
@@ -191,6 +222,7 @@ void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& name
     if (!semaphore)
         return;
 
+    // Like readAndRefreshIfStale(), but with an entry in the log. If the attributes cannot be read, they remain zero.
     HBA_PORTATTRIBUTES ownAttributes{};
     if (HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes) == HBA_STATUS_ERROR_STALE_DATA) {
         log(THREAD, "HBA_GetAdapterPortAttributes STALE ");
@@ -204,21 +236,6 @@ void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& name
     names.emplace_back(toHbaName(ownAttributes.PortWWN), ownAttributes.PortType, board);
     names.emplace_back(toHbaName(ownAttributes.NodeWWN), ownAttributes.PortType, board);
 
-    for (uint32_t i = 0; i < ownAttributes.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
-        HBA_PORTATTRIBUTES discovered{};
-        const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
-            const HBA_STATUS result = HBA_GetDiscoveredPortAttributes(handle, 0, i, &discovered);
-            if (result != HBA_STATUS_OK)
-                log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");
-            return result;
-        });
-        const HBA_NAME port = toHbaName(discovered.PortWWN), fabric = toHbaName(discovered.FabricName);
-        // Skip other local ports (ports with a board number): this function is also called for each of them.
-        if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
-            continue;
-        names.emplace_back(port, discovered.PortType, NO_BOARD);
-        names.emplace_back(toHbaName(discovered.NodeWWN), discovered.PortType, NO_BOARD);
-        if (fabric != HBA_NAME{})
-            names.emplace_back(fabric, discovered.PortType, NO_BOARD);
-    }
+    for (uint32_t i = 0; i < ownAttributes.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i)
+        addWwnsOfDiscoveredPort(handle, i, names);
 }

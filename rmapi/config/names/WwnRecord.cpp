@@ -38,6 +38,20 @@ void CRizWWN::clearPendingChange()
     m_Configured = {};
 }
 
+// Returns the names that are pending on an adapter whose names could be read. The port can have volatile names and also
+// new names in flash, but only one pair can be reported:
+// - the new names in flash, if the last change was non-volatile, or if the port already uses its volatile names;
+// - otherwise the names that the port will use after the restart: its volatile names if it has any, or the names in
+//   flash.
+WwnPair CRizWWN::choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const
+{
+    const WwnPair& namesAfterRestart = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
+    const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
+    const bool usesVolatileNames = namesAfterRestart == m_Current;
+    const bool isFlashPending = isFlashNew && (kindOfLastChange == PENDING_NON_VOLATILE || usesVolatileNames);
+    return isFlashPending ? *m_FlashNames : namesAfterRestart;
+}
+
 // Sets the pending change of this record: the names that the port will use after the next restart. `kind` and `names`
 // describe the change that this process or the data file has recorded.
 //
@@ -47,27 +61,21 @@ void CRizWWN::clearPendingChange()
 void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
-    // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their place.
-    // So if both pairs were the same at the last read, the names of a volatile change are lost. This only matters if
-    // the adapter cannot be read now.
-    const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
-                                      hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
-        // After the restart, the port uses its volatile names if it has any, and otherwise the names in flash.
-        const WwnPair& startNames = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
-        // The port can have volatile names and also new names in flash, but only one pair can be reported as pending.
-        // These are the names in flash if the recorded change is non-volatile, or if the port is already using its
-        // volatile names. In all other cases, they are the names that the port uses after the restart.
-        const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
-        const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);
-        names = isFlashPending ? *m_FlashNames : startNames;
-        // The names on the adapter can be of another kind than the recorded change.
+        names = choosePendingWwnsOnAdapter(kind);
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
+    } else {
+        // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their
+        // place. So if both pairs were the same at the last read, the names of a volatile change are lost.
+        const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
+                                          hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
+        if (isVolatileChangeLost)
+            return clearPendingChange();
     }
+    if (names == m_Current)
+        return clearPendingChange();
     m_Pending = kind;
     m_Configured = names;
-    if (names == m_Current || (isVolatileChangeLost && !isAdapterReadable))
-        clearPendingChange();
 }
 
 // ---- Reading names from the adapter

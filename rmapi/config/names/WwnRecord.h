@@ -105,7 +105,7 @@ public:
     FLAG(IsRestartNeeded, SetRestartFlag, m_RestartNeeded)
     FLAG(IsInitialized, SetInitialized, m_Initialized)
     FLAG(IsWWNMgmtAvail, SetMgmtAvail, m_Available)
-    FLAG(IsCallBackPending, SetCallBackPending, m_ChangePending)
+    FLAG(IsCallBackPending, SetCallBackPending, m_IsChangeInProgress)
     FLAG(IsCallBackDone, SetCallBackDone, m_ChangeDone)
 #undef NAME
 #undef NUMBER
@@ -164,6 +164,7 @@ private:
     bool areForbiddenAsVolatileWwns(const WwnPair& names) const;
     void clearPendingChange();
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
+    WwnPair choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const;
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
     bool areOriginalWwns(const WwnPair& names) const
@@ -198,9 +199,9 @@ private:
 
     // The last change that a caller has requested, and the result from the change thread.
     WwnChange m_Change;
-    bool m_ChangeNeedsCheck = false;  // true if the change must fail when another port has the same WWPN
-    bool m_ChangePending = false;     // true from the request until the change thread has finished the change
-    bool m_ChangeDone = false;        // true from the end of the change until a caller has read the result
+    bool m_WwpnMustBeUnique = false;    // true if the change must fail when another port has the same WWPN
+    bool m_IsChangeInProgress = false;  // true from the request until the change thread has finished the change
+    bool m_ChangeDone = false;          // true from the end of the change until a caller has read the result
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_ChangeDoneTime;

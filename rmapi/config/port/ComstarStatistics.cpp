@@ -29,6 +29,7 @@ void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_C
         *destination = *source;
         return;
     }
+    // Single bytes have no byte order.
     destination->first = source->first;
     std::ranges::copy(source->reserved, destination->reserved);
     std::ranges::transform(source->writeIOs, destination->writeIOs, byteSwap<uint64_t>);

@@ -33,8 +33,10 @@ static RM_STATUS requestAttributeRefresh(const HBA_NAME& port)
 // Finds the tag by which the management service identifies a NIC function.
 static RM_STATUS findNicFunctionTag(HBA_NAME port, int32_t& tag)
 {
-    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
-    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index)) {
+    // The trace below calls functionTag "PhysicalHBATag". An iSCSI function also has initiators, but a NIC function has
+    // none.
+    uint32_t adapterTag = 0, functionTag = 0, initiatorTag = 0, initiatorIndex = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &adapterTag, &functionTag, &initiatorTag, &initiatorIndex)) {
         trace(TRACE_ISCSI_NIC,
               "Could not get DIZA entity tag.\nRizGetCNATags returned error 0x%08x.\nReturning "
               "RM_STATUS_ERROR_ILLEGAL_MAC.",
@@ -42,9 +44,9 @@ static RM_STATUS findNicFunctionTag(HBA_NAME port, int32_t& tag)
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     }
     trace(TRACE_ISCSI_NIC,
-          "RizGetCNATags returned:  BandcoTag=%d, PhysicalHBATag=%d, LogicalHbaTag=%d, LogicalIndex=%d.", int(asic),
-          int(physical), int(logical), int(index));
-    tag = static_cast<int32_t>(physical);
+          "RizGetCNATags returned:  BandcoTag=%d, PhysicalHBATag=%d, LogicalHbaTag=%d, LogicalIndex=%d.",
+          int(adapterTag), int(functionTag), int(initiatorTag), int(initiatorIndex));
+    tag = static_cast<int32_t>(functionTag);
     return RM_STATUS_OK;
 }
 
@@ -151,6 +153,7 @@ RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readNicFunctionTagAndProperties(port, __func__, tag, properties))
         return failed;
+    // In spite of its name, MaxBitsPerSecond is in units of 100 Mbit/s. So the value fits into 16 bits.
     *qos = {QOS_VERSION, KIND, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
     traceQoS(__func__, "Current", *qos);
     return RM_STATUS_OK;

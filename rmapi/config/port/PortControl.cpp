@@ -91,13 +91,14 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     const PortAttributeBlock block(buildHbaAttributes, port);
     if (const RM_STATUS failed = block.status())
         return failed;
-    // The state can be missing for two reasons: an SLI-3 port has no boot BIOS, or the state could not be read.
     const std::optional<uint32_t> state = findNumberInBlock(block, BootBiosState);
     // SLI-4 ports have other function types than FUNCTION_TYPE_FC.
     const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
-    if (isBelowSli4 && state != ENABLED) {
-        if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
-            return failed;
+    if (isBelowSli4) {
+        // The block also contains no enabled boot BIOS if its state could not be read. So check this on the adapter.
+        if (state != ENABLED)
+            if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
+                return failed;
     } else if (!state) {  // every SLI-4 port has a boot BIOS, so its state could not be read
         return RM_STATUS_ERROR_LIBKDL;
     }

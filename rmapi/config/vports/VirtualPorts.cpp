@@ -170,9 +170,8 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
         return convertDriverResultToStatus(failed, READ_RESULTS);
     }
     copyBasicVportAttributesFromDriver(record, *attributes);
-    // Only the driver defines the meaning of these values. Its record has the third byte of driverBytes in a separate
-    // member, lastDriverByte. driverByte2 is another value.
-    std::ranges::copy(record.driverBytes, attributes->driverBytes);
+    // Only the driver defines the meaning of the next values.
+    std::ranges::copy(record.driverBytes, attributes->driverBytes);  // the first two bytes
     attributes->driverBytes[2] = record.lastDriverByte;
     attributes->driverByte2 = record.driverByte2;
     if (record.version >= 3)
@@ -355,6 +354,8 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
             list->entries[list->count++] = convertDriverNodeToTargetEntry(node);
     if (!found.isIncomplete(result))
         return RM_STATUS_OK;
+    // The driver only reports how many nodes there are, and not how many of them are targets. A list with this capacity
+    // is sufficient in any case.
     list->count = found.get()->count;
     return RM_STATUS_ERROR_MORE_DATA;
 }

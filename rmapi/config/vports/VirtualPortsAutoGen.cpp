@@ -236,8 +236,9 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    // Try again if the generated names are already in use. The counter then has a new value, so this loop normally
-    // ends. But an adapter may accept the new value without storing it. Therefore the number of attempts is limited.
+    // The names are generated from a counter on the adapter. If another virtual port already has the names,
+    // createVirtualPortWithNextNames() has incremented the counter. So try again, until the counter is above its last
+    // value. But an adapter may accept a new value without storing it. Therefore the number of attempts is limited.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
         if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)

@@ -22,7 +22,7 @@
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t ID_SIZE = 64;  // the largest size of a buffer for a serial number or a host name
 
-// ---- GetOrReadPciIds
+// ---- Ids
 
 static std::string readHostName()
 {
@@ -51,7 +51,7 @@ DumpId readAdapterDumpId(const HBA_NAME& port)
 {
     if (const HbaPort* found = getInventory().GetHbaPortObject(port)) {
         const ReadResult<PortVpd> vpd = found->GetOrReadVpd();
-        return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isSerialRead = bool(vpd)};
+        return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isKnown = bool(vpd)};
     }
     // The inventory contains no object for this port. So the management service must read the serial number.
     char serial[ID_SIZE] = "";
@@ -78,7 +78,8 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 }
 
 // Copies the serial number of a converged adapter, whose controller is called "Bandcore" (BC). `length` is the size of
-// the buffer `serial`. The size has the same limit as in Dump_GetHostName(), for the same reason.
+// the buffer `serial`. The function refuses a size above ID_SIZE, because it is exported, and other programs may rely
+// on this status.
 RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
 {
     if (!serial || length > ID_SIZE)
@@ -104,8 +105,8 @@ bool supportsFirmwareDumps(uint32_t family)
 
 // ---- New files
 
-// Fails if the path contains a symbolic link that belongs neither to root nor to the caller (a "foreign link"). Such a
-// link could lead to files that its owner must not change.
+// Fails if the path contains a symbolic link that belongs neither to root nor to the caller. Such a link could lead to
+// files that its owner must not change.
 Descriptor openDumpDirectory()
 {
     return openUnlessLinkOfOtherUser(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);

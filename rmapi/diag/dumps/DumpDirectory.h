@@ -23,7 +23,7 @@ constexpr char UNFINISHED_EXTENSION[] = ".part";
 // instead.
 constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";
 
-// ---- GetOrReadPciIds
+// ---- Ids
 
 std::string formatPortDumpId(const HBA_NAME& port);
 // Returns "NO_SERIAL_NUM" if the serial number is empty, or contains characters that are not allowed in a file name.
@@ -34,9 +34,9 @@ bool containsDumpId(const std::string& name, const std::string& id);
 
 struct DumpId {
     std::string text;
-    // False if the serial number could not be read. Then the text is "NO_SERIAL_NUM". Existing files with this id may
-    // belong to other adapters, and must not be removed.
-    bool isSerialRead = true;
+    // False if the id is a serial number that could not be read. Then the text is "NO_SERIAL_NUM". Existing files with
+    // this id may belong to other adapters, and must not be removed.
+    bool isKnown = true;
 };
 // These functions return the id for the dumps of an adapter. For that, they read the serial number of the adapter to
 // which the port or function belongs.
@@ -57,8 +57,8 @@ bool supportsFirmwareDumps(uint32_t family);
 //
 // The functions return RM_STATUS_ERROR_CREATE_DUMP if the directory or a file cannot be created.
 
-// These two functions fail if the path contains a foreign link, which is a symbolic link that belongs neither to root
-// nor to the caller (see common/FilesLinks.h).
+// These two functions fail if the path contains a symbolic link that belongs neither to root nor to the caller (see
+// common/FilesLinks.h).
 bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
 Descriptor openDumpDirectory();                // the descriptor can be used in functions like openat()
 

@@ -40,8 +40,10 @@ static RM_STATUS createAndLockDumpFiles(const std::string& id, FILE** text, FILE
         tryLock(fileno(files[i]), F_WRLCK);  // hides the file from CRM_GetDumpFileNames() until it is complete
         *streams[i] = files[i];
     }
-    if (const uint32_t begin = SID_BEGIN; hasRecords)
-        Dump_WriteBufferToDmpFile(*records, &begin, sizeof begin, NO_SWAP);
+    if (hasRecords) {
+        const uint32_t firstWord = SID_BEGIN;
+        Dump_WriteBufferToDmpFile(*records, &firstWord, sizeof firstWord, NO_SWAP);
+    }
     return RM_STATUS_OK;
 }
 
@@ -53,9 +55,8 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
-// Returns `records`, or null if the caller's variable for this stream was never set. This is so for a dump about a
-// temperature event, which has no records: Dump_CreateDumpFiles() does not change the variable, which may contain any
-// value.
+// A dump about a temperature event has no records. Then this function returns null, and ignores its argument: other
+// programs may pass a variable that was never set, because Dump_CreateDumpFiles() sets it only for other dumps.
 static FILE* getRecordsStreamIfInitialized(FILE* records)
 {
     return gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr;
@@ -64,8 +65,10 @@ static FILE* getRecordsStreamIfInitialized(FILE* records)
 // Writes the line or the byte that ends each file.
 RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
 {
-    for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
-        Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
+    constexpr char LAST_LINE[] = "Dump File End\n";
+    Dump_WritePureStringToTxtFileNoLegend(text, LAST_LINE);
+    if (isTamrelBoard(family))  // only these adapters have an FCoE chip
+        Dump_WritePureStringToTxtFileNoLegend(chipLog, LAST_LINE);
     if (getRecordsStreamIfInitialized(records)) {
         fputc(SID_END, records);
         fflush(records);
@@ -112,9 +115,8 @@ RM_STATUS DumpFileSet::flushImageToDisk()
     return RM_STATUS_OK;
 }
 
-// Closes the files. Which files the function also removes:
-// - If a file could not be written completely: all files, except a saved image and a text about a temperature event.
-// - Otherwise: only an empty image. The image is empty if the adapter stores no dump.
+// Closes the files. If a file could not be written completely, removes all files, except a saved image and a text about
+// a temperature event. Otherwise, only removes an empty image: the image is empty if the adapter stores no dump.
 RM_STATUS DumpFileSet::closeAndRemoveIncompleteFiles(bool writesEndMarks)
 {
     if (writesEndMarks)
@@ -125,17 +127,21 @@ RM_STATUS DumpFileSet::closeAndRemoveIncompleteFiles(bool writesEndMarks)
         hasFailed |= file && ferror(file);
     // Even an incomplete text about a temperature event is useful.
     const bool isTemperatureText = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
-    const std::pair<DumpFileKind, bool> removableFiles[] = {
-        {DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},
-        {DUMP_RECORDS, records},
-        {DUMP_CHIP_LOG, chipLog},
-        {DUMP_OBJECT_IMAGE, isImageUnsaved}};
+    const bool isTextRemovable = text && !m_isCallerStream && !isTemperatureText;
+    const bool hasRecords = records, hasChipLog = chipLog;
     const RM_STATUS closeStatus =
         Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
     const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closeStatus;
-    for (const auto& [kind, isRemovable] : removableFiles)
-        if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
+
+    const auto removeFileIf = [&](bool condition, DumpFileKind kind) {
+        if (condition)
             removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);
+    };
+    const bool isIncomplete = status != RM_STATUS_OK;
+    removeFileIf(isIncomplete && isTextRemovable, DUMP_TEXT);
+    removeFileIf(isIncomplete && hasRecords, DUMP_RECORDS);
+    removeFileIf(isIncomplete && hasChipLog, DUMP_CHIP_LOG);
+    removeFileIf(isImageUnsaved, DUMP_OBJECT_IMAGE);
     return status;
 }

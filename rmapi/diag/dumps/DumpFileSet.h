@@ -41,8 +41,8 @@ public:
     RM_STATUS create(const std::string& id, bool textOnly);
     // Waits until the image file, which contains the dump of the firmware, is on the disk. After a success, the caller
     // can delete the dump on the adapter, and closeAndRemoveIncompleteFiles() never removes the file. Without this
-    // call, finish() removes the file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or the text file is not
-    // complete.
+    // call, closeAndRemoveIncompleteFiles() removes the file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or
+    // the text file is not complete.
     RM_STATUS flushImageToDisk();
     // Closes the files, and removes them if one of them could not be written completely. In this case, returns
     // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,

@@ -152,10 +152,9 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         return containsDumpId(name, id) && !isFirmwareLog;
     });
     const size_t fileCount = writable.size() + readOnlyCount;
-    // The new dump adds a file of this kind, so one more file must be removed. The only exception are FAT files
-    // (failure-analysis data of a controller). This function is called for all files of the controller before its
-    // processor log is saved (EFD dump), and this dump adds no FAT file.
+    // Normally, the caller then creates a new file of this kind. So one more file must be removed.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
+    // But the only dump for which FAT files are purged (see Dump_GenerateEfdDump) creates no FAT file.
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
     trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", fileCount, readOnlyCount,
@@ -191,7 +190,7 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 // adapters.
 RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
 {
-    return id.isSerialRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
+    return id.isKnown ? purge(id.text.c_str(), option) : RM_STATUS_OK;
 }
 
 // ---- Deleting
@@ -222,16 +221,16 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
     if (HBA_NAME fcoePort; isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
         port = fcoePort;
-    const bool hasDumpsOfAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
+    const bool isNewerAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
     const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
-    const DumpId id = hasDumpsOfAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
+    const DumpId id = isNewerAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
-    if (!id.isSerialRead || !controller.isSerialRead)  // then the files may belong to other adapters
+    if (!id.isKnown || !controller.isKnown)  // a serial number could not be read
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
                             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
     // For a newer adapter, `id` is the serial number. So the texts about temperature events are still there.
-    if (hasDumpsOfAdapter)
+    if (isNewerAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     // Like Dump_PurgeCnaDumpFiles(), this only removes files that were created under the present name of this host.
     if (hasController)
@@ -267,9 +266,9 @@ RM_STATUS Dump_CleanupDumpDir()
     return Dump_CleanupDumpDirUnix();
 }
 
-// Returns whether readdir() can read the entries of a directory, each of which is a structure `dirent`. For this, the
-// function looks for the entries "." and "..", which each directory has. Old systems had another layout of `dirent`. If
-// isStandard is 0, the caller wants to know whether the directory has this old layout, and the result is always 0.
+// Returns 1 if readdir() finds the entries "." and "..", which each directory has. This shows that the structure
+// `dirent` has the expected layout. If isStandard is 0, the caller expects the layout of old systems, which this
+// library does not support. Then the function returns 0.
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
     constexpr int EXPECTED_ENTRIES = 2;  // "." and ".."

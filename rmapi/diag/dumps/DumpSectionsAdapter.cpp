@@ -366,8 +366,8 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
         Dump_FirmwareVersion(adapter, firmware, text, records);
         Dump_BootBiosVersion(firmware, text, records);
         Dump_WWN(names, text, records);
-        // Adapters of these two families are out of service when their driver requests a dump. Then their transceivers
-        // cannot be read.
+        // Dump_Lmsd() reads the data of the transceiver. This is not possible if the driver of one of these two
+        // families requests the dump, because the adapter is out of service then.
         if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
             Dump_Lmsd(board, text);
     } else if (kind != DUMP_CNA_FCOE) {  // a newer adapter (DUMP_DIREZOV_FC, DUMP_DIREZOV_CNA or DUMP_ZEVUDE)

@@ -58,7 +58,8 @@ static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConf
 RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
     static constexpr char ANY_TEXT[] = "";
-    return writeMatchingConfigFileLines(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, nullptr);
+    constexpr char* NO_END_TEXT = nullptr;
+    return writeMatchingConfigFileLines(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, NO_END_TEXT);
 }
 
 // Writes the options of the driver "frfc" in the configuration file of a driver whose version is 8.x or newer. This

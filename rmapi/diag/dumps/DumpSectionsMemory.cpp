@@ -40,13 +40,13 @@ RM_STATUS readMemory(int board, uint32_t address, uint32_t words, SliMailbox& ma
 {
     enum Word { KIND = 1, ADDRESS = 3, COUNT = 4 };
     constexpr uint32_t KIND_MEMORY = 1;
-    constexpr int REPLY_SIZE = 120;
+    constexpr int REQUEST_SIZE = 120, REPLY_SIZE = 120;
     mailbox = {};
     mailbox.command() = MBX_DUMP_MEMORY;
     mailbox.setWord(KIND, KIND_MEMORY);
     mailbox.setWord(ADDRESS, address);
     mailbox.setWord(COUNT, words);
-    return RM_STATUS(IssueMboxWithRetry(board, &mailbox, REPLY_SIZE, REPLY_SIZE));
+    return RM_STATUS(IssueMboxWithRetry(board, &mailbox, REQUEST_SIZE, REPLY_SIZE));
 }
 
 // Reads a value from the memory of the adapter. The value may have any type that consists of words.
@@ -56,7 +56,7 @@ RM_STATUS readMemoryValue(int board, uint32_t address, Value& value, SliMailbox&
     const RM_STATUS status = readMemory(board, address, sizeof value / 4, mailbox);
     if (status != RM_STATUS_OK)
         rm_fprintf(LogFp, "\n  mbxCommand=%04x, mbxStatus =%04x", mailbox.command(), mailbox.status());
-    value = loadLe<Value>(mailbox.data());
+    value = loadLe<Value>(mailbox.data());  // also after a failure, because a caller writes the value to the trace
     return status;
 }
 
@@ -131,7 +131,8 @@ RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
     return status;
 }
 
-// Reads an area of memory. A large area needs several commands.
+// Reads an area of memory. A large area needs several commands. The dump only contains whole words, so the function
+// omits up to three bytes at the end.
 RM_STATUS readMemoryArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 {
     uint32_t bytesRead = 0;
@@ -179,7 +180,7 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
 }
 
 // Writes the areas of memory that the dump table lists. If an area cannot be read, continues with the next area. Then
-// only the status of the last area is returned.
+// only the status of the last area is returned. But if an indirect address cannot be read, the function ends at once.
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
     constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown
@@ -206,8 +207,9 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
             return RM_STATUS_ERROR_MEMORY;
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
         status = readMemoryArea(board, address, area.get(), size);
+        const auto bothEntryWords = loadLe<uint64_t>(entryWords);  // the record begins with them
         if (status == RM_STATUS_OK)
-            status = write(records, area.get(), size, loadLe<uint64_t>(entryWords), NO_SWAP);
+            status = write(records, area.get(), size, bothEntryWords, NO_SWAP);
     }
 }
 

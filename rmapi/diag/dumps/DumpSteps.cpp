@@ -23,7 +23,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
     // If the port attributes are still stale after a refresh, the dump contains the stale values.
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    // To read the additional attributes, the library needs the semaphore of the port.
+    // getAddlHbaAttributes() acquires the semaphore of the port itself.
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
@@ -42,8 +42,8 @@ DumpAdapterKind getDumpAdapterKind(int board)
     return isZevude(board) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
 }
 
-// Writes the report of the management service for converged adapters, which a dump calls the "DIZA report". Returns the
-// number of nodes in the report. This system has no such service, so Dmp_DizaReport() writes nothing and returns 0.
+// Writes nothing, and returns 0. On other systems, the function writes the "DIZA report" of the management service for
+// converged adapters, and returns the number of nodes in it. This service does not exist for Linux.
 uint32_t Dump_DizaReport(uint32_t unused, FILE* text)
 {
     return Dmp_DizaReport(unused, text);

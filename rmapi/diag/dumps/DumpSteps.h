@@ -43,6 +43,7 @@ template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
     constexpr int ATTEMPTS = 200;
+    // UncutWork::canBegin() returns false when the process exits.
     for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::canBegin()); ++i)
         if (attempt())
             return true;

@@ -168,9 +168,8 @@ RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value,
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump about a temperature event has no binary file, so `records` is null. Only another program that calls the
-    // exported functions itself can pass a stream during such a dump. Then the stream only receives the driver
-    // parameters.
+    // A dump about a temperature event has no binary file. If another program calls an exported function with a stream
+    // nevertheless, only the driver parameters are written to this stream. The reason for this exception is unknown.
     const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
     if (!records || omitsRecord)
         return status;

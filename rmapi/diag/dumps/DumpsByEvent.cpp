@@ -52,7 +52,8 @@ RM_STATUS finishDump(DumpFileSet& files)
 
 // ---- Newer adapters, whose firmware creates the dump
 
-// Saves the dump that the adapter stores, and then deletes the dump on the adapter.
+// Saves the dump that the adapter stores, and then deletes the dump on the adapter. The log and the trace call this
+// dump "FFS dump".
 RM_STATUS saveFirmwareDump(DumpedPort& port)
 {
     const uint32_t family = AdapterFamily(port.board);
@@ -76,7 +77,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
         return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, LOGGED_FUNCTION_NAME)) {
-        files.closeAndRemoveIncompleteFiles(WITHOUT_END_MARKS);
+        files.closeAndRemoveIncompleteFiles(WITHOUT_END_MARKS);  // the destructor of `files` would write end marks
         return failed;
     }
     const RM_STATUS deleteStatus =
@@ -105,12 +106,14 @@ void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
     if (!isPellix)
         switchAdapterMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
     Dump_SliInterfaceDump(board, files.text, files.records);
+    // Dump_HbaDump() reads the memory of the adapter in this mode.
     const bool isReadyForRestart =
         switchAdapterMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
     Dump_HbaDump(board, files.text, files.records);
+    // If the next call is not made, the destructor of `environment` brings the adapter back into service.
     if (isPellix && isReadyForRestart)
-        environment.disableEndAndClearMark();
-    else  // the destructor of `environment` brings the adapter back into service
+        environment.leavePortAsItIs();
+    else
         trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
 }
 
@@ -120,9 +123,11 @@ void prepareRestartByDriver(int board)
     DumpEnvironment environment(board);
     // If the adapter does not go offline, it may still reach the second mode. So only the second result matters.
     switchAdapterMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
-    if (switchAdapterMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x"))
-        environment
-            .disableEndAndClearMark();  // otherwise, the destructor of `environment` would bring the adapter online
+    const bool isReadyForRestart =
+        switchAdapterMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
+    // If the next call is not made, the destructor of `environment` brings the adapter back into service.
+    if (isReadyForRestart)
+        environment.leavePortAsItIs();
 }
 
 RM_STATUS traceAndReturnBusy()
@@ -147,22 +152,25 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
     return RM_STATUS_OK;
 }
 
+// Returns the family, which determines the files of a dump. Only Tamrel adapters need an additional file, for the logs
+// of the FCoE chip. So the family of all other adapters is not read.
+uint32_t getFamilyForDumpFiles(int board)
+{
+    constexpr uint32_t OTHER_FAMILY = 0;
+    return IsTamrel(board) ? AdapterFamily(board) : OTHER_FAMILY;
+}
+
 // Creates the whole dump of an older adapter. After the dump, the driver restarts the adapter.
 RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
 {
     const int board = port.board;
-    // saveAdapterMemory() brings most adapters back into service, so that their settings can be read. But it leaves a
-    // Pellix adapter ready for the restart by its driver. So the last steps are different for Pellix adapters.
     const bool isPellix = IsPellixEnterprise(board);
-    // The family determines which files the dump has. Only Tamrel adapters need an additional file, for the logs of the
-    // FCoE chip. So the family of all other adapters is not read.
-    constexpr uint32_t OTHER_FAMILY = 0;
-    const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : OTHER_FAMILY;
+    const uint32_t family = getFamilyForDumpFiles(board);
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
     constexpr bool NOT_TEXT_ONLY = false;
-    // As long as `exitDelay` exists, an exit of the process waits. `exitDelay` is declared before `files`, and so it is
-    // destroyed after them. Therefore an exit also waits until the files are closed.
+    // From exitDelay.emplace() to the end of this function, an exit of the process waits. `exitDelay` is declared
+    // before `files`, so that an exit also waits until the files are closed.
     std::optional<UncutWork> exitDelay;
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id, NOT_TEXT_ONLY))
@@ -177,10 +185,12 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     lock.reset();  // the next two functions acquire the semaphores that they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
+    // saveAdapterMemory() has left a Pellix adapter ready for the restart by its driver. All other adapters are back in
+    // service, so that their settings can be read. They must be prepared for the restart afterwards.
     const bool isInService = !isPellix;
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, isInService))
         return failed;
-    if (!isPellix) {
+    if (isInService) {
         if (!lockWithRetries(lock, board))
             return traceAndReturnBusy();
         prepareRestartByDriver(board);
@@ -208,14 +218,14 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
 {
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_DriverDumpEptV2(board, data, size);
-    // Save the stored dumps one by one, until none is left.
+    // A newer adapter can store several dumps. Each call of Dump_DriverDumpEptV2() saves one of them.
     for (int round = 0; round < MAX_DUMPS_PER_CALL; ++round) {
         uint32_t isDumpStored = 0;
-        const RM_STATUS readStatus = Dump_IsFFSDumpAvailable(board, &isDumpStored);
-        if (readStatus == RM_STATUS_OK && !isDumpStored)
+        RM_STATUS status = Dump_IsFFSDumpAvailable(board, &isDumpStored);
+        if (status == RM_STATUS_OK && !isDumpStored)
             return RM_STATUS_OK;
-        // After a failed read, isDumpStored is 0.
-        const RM_STATUS status = isDumpStored ? Dump_DriverDumpEptV2(board, data, size) : readStatus;
+        if (isDumpStored)  // 0 after a failed read
+            status = Dump_DriverDumpEptV2(board, data, size);
         if (status != RM_STATUS_OK)
             return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;  // earlier rounds have already saved dumps
     }

@@ -29,9 +29,8 @@ DumpAdapterKind readKindOfConvergedFunction(HBA_NAME function)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // This is a NIC or an iSCSI function. The result can be the wrong one of these two kinds, because only the status
-    // of the call counts, and not the value of the feature. This has no effect: both kinds of dumps have the same
-    // sections.
+    // This is a NIC or an iSCSI function. The dumps of both have the same sections. So it does no harm that the value
+    // of the feature is ignored here, and the result may be the wrong one of these two kinds.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -66,14 +65,16 @@ RM_STATUS checkDumpSupportAndReadAttributes(DumpedPort& port)
     // The dump of a converged Direzov adapter is created by way of its FCoE port. All other functions of the adapter
     // have board numbers from MAX_BOARDS.
     if (port.kind == DUMP_DIREZOV_CNA && port.board >= MAX_BOARDS) {
-        if (RizGetFcoeWwpn(port.name, &port.name) != RM_STATUS_OK)
+        const HBA_NAME function = port.name;
+        if (RizGetFcoeWwpn(function, &port.name) != RM_STATUS_OK)
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         port.board = RizGetBoardNumber(&port.name);
     }
     if (!hasFcDriver(port.kind))
         return RM_STATUS_OK;
+    const bool needsAdditionalAttributes = port.kind == DUMP_OLDER_FC;
     if (const RM_STATUS failed =
-            port.readAttributes(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&port.name)), port.kind == DUMP_OLDER_FC))
+            port.readAttributes(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&port.name)), needsAdditionalAttributes))
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -130,8 +131,9 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
         return RM_STATUS_ERROR_HBA_BUSY;
     if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
-    // The data that the driver shares with the adapter are saved while the adapter is offline. For its own memory, the
-    // adapter is started in a special mode. If it does not reach a mode, the dump only lacks what cannot be read then.
+    // The data that the driver shares with the adapter are saved while the adapter is offline. Its own memory is saved
+    // in the mode KDL_ENV_WARM_START. If the adapter does not reach one of these modes, the dump may lack these data,
+    // but the function continues.
     DumpEnvironment environment(board);
     switchAdapterMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
     Dump_SliInterfaceDump(board, files.text, files.records);
@@ -144,15 +146,24 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
     return restoreStatus;
 }
 
+// Acquires the semaphores of all ports of an adapter. If a port is busy, waits for it, unless the process is ending.
+bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const UncutWork& exitDelay)
+{
+    if (lock.emplace(port))
+        return true;
+    const bool isProcessEnding = !UncutWork::canBegin();
+    if (isProcessEnding)
+        return false;
+    // A signal may end the process during this wait.
+    return exitDelay.waitWithSignalsUnblocked([&] { return lockWithRetries(lock, port); });
+}
+
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
 // ports.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& exitDelay)
 {
-    // Try to acquire the semaphores at once. If a port is busy, wait for it, unless the process is already ending. A
-    // signal may end the process during this wait.
-    std::optional<AllPortsLock> lock(port.name);
-    if (!*lock && (!UncutWork::canBegin() ||
-                   !exitDelay.waitWithSignalsUnblocked([&] { return lockWithRetries(lock, port.name); })))
+    std::optional<AllPortsLock> lock;
+    if (!lockAllPorts(lock, port.name, exitDelay))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog))
@@ -218,8 +229,9 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    // As long as `exitDelay` exists, an exit of the process waits. `exitDelay` is declared before `files`, and so it is
-    // destroyed after them. Therefore an exit also waits until the files are closed.
+    // writeDump() fills `exitDelay` before it takes an adapter out of service. From then on, an exit of the process
+    // waits until this function has ended. `exitDelay` is declared before `files`, so that an exit also waits until the
+    // files are closed.
     std::optional<UncutWork> exitDelay;
     DumpFileSet files(family, text);
     const bool hasOnlyText = isFunction;  // functions of converged adapters have no memory or firmware dump to save
@@ -235,7 +247,9 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 {
     const int board = RizGetBoardNumber(&port);
-    constexpr bool NOT_FORCED = false;  // the firmware of an older adapter cannot create dumps
+    // The dump of an older adapter is a copy of its memory. It does not store dumps, and its firmware cannot create
+    // any.
+    constexpr bool NOT_FORCED = false;
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_UserInitiatedEptV2(host, port, text, NOT_FORCED);
     // Save the stored dumps one by one. If none is left, the last call makes the firmware create a new dump.

@@ -67,6 +67,7 @@ struct DumpPaths {
 
 // ---- FAT dumps (failure-analysis data) and EFD dumps (the log of the processor)
 
+// Saves the failure-analysis data (FAT) of a controller, and then deletes them on the controller.
 static RM_STATUS saveAndClearFatData(int32_t controller, const DumpPaths& paths)
 {
     const RM_STATUS failed = MAL_GetFatData(controller, paths.get(DUMP_FAT).c_str());

@@ -58,7 +58,9 @@ RM_STATUS checkLogSupportAndFindBoard(HBA_NAME port, int& board)
 {
     if (!hasFeature(port, FEATURE_RAS_SUPPORTED))
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
-    if (uint32_t * unusedSize; getDriverParamVal(port, "ras-fwlog-buffsize", &unusedSize) != RM_STATUS_OK)
+    // A driver that supports the log has this parameter. Its value does not matter.
+    uint32_t* unusedValue;
+    if (getDriverParamVal(port, "ras-fwlog-buffsize", &unusedValue) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
@@ -149,19 +151,19 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
         return RM_STATUS_ERROR_CREATE_DUMP;
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
-    // The firmware must not write to the log while this function reads the log. The guard stops the log, and later
-    // starts it again.
-    std::optional<FirmwareLogPause> stoppedLog;
+    // The firmware must not write to the log while this function reads the log. So enter() stops a running log, and
+    // end() starts it again. If the log is running, only the result of enter() matters.
+    std::optional<FirmwareLogPause> logPause;
     const bool isRunning = config.capturing == 1;
     if (isRunning)
-        result = stoppedLog.emplace(board, config.level).enter(config);
+        result = logPause.emplace(board, config.level).enter(config);
     if (result != KDL_OK && result != NOT_RUNNING)  // a stopped log can be saved, too
         return convertDriverResult(result).configStatus;
 
     const RM_STATUS status =
         saveFirmwareLog(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
-    result = stoppedLog ? stoppedLog->end() : KDL_OK;
-    return result != KDL_OK ? convertDriverResult(result).configStatus : status;
+    const int restartResult = logPause ? logPause->end() : KDL_OK;
+    return restartResult != KDL_OK ? convertDriverResult(restartResult).configStatus : status;
 }
 
 // ---- Starting and stopping the log
@@ -179,10 +181,10 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
         config = {.action = KDL_FW_LOG_START, .level = level};
     const int result = KDL_FwLogConfig(board, &config);
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
-    // If the log is already running, only its level must be stored.
-    if (!enable || (result != KDL_OK && result != ALREADY_RUNNING))
+    const bool isLogRunning = enable && (result == KDL_OK || result == ALREADY_RUNNING);
+    if (!isLogRunning)
         return convertDriverResult(result).configStatus;
-    // Also store the level in the driver parameters, so that it is still valid after the host has restarted.
+    // Store the level as a driver parameter, so that it is still valid after the host has restarted.
     return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);
 }

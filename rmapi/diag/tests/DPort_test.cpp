@@ -18,6 +18,8 @@ protected:
         EXPECT_EQ(_IntDiagRunDPort(m_name, &handle), RM_STATUS_OK);
         return handle;
     }
+    // The worker only starts the test, and has finished as soon as the adapter runs it.
+    void waitUntilAdapterRunsTest(uint32_t handle) const { waitForResults(m_port, handle); }
     // Reads the results into m_results. Returns RM_STATUS_ERROR_TEST_RUNNING until the D_Port test has finished.
     RM_STATUS readDPortResults(uint32_t handle)
     {
@@ -68,7 +70,7 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     // the library ends the test.
     uint32_t handle = 0;
     ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, UNUSED, &handle), RM_STATUS_OK);
-    waitForResults(m_port, handle);  // until the adapter has started the test
+    waitUntilAdapterRunsTest(handle);
 
     // While the test runs, the port is out of service, and cannot run a second D_Port test.
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
@@ -148,7 +150,7 @@ TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
                                            .status = MAILBOX_STATUS_TIMEOUT,
-                                           .takesEffect = true};
+                                           .callTakesEffect = true};
 
     // The first three tests fail before the adapter starts them. So the port needs no reset, and the status is always
     // RM_STATUS_ERROR_INTERNAL_CALL. The other tests fail when their results are read. Then the status is the reason.
@@ -235,12 +237,12 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
         uint32_t handle = 0;
         if (isStarting) {
             // The first command of the test takes three seconds. During this time, the test is canceled.
-            sim::injectFault({.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = 3000, .takesEffect = true});
+            sim::injectFault({.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = 3000, .callTakesEffect = true});
             handle = startDPortTest();
             ASSERT_TRUE(waitUntil([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
         } else {
             handle = startDPortTest();
-            waitForResults(m_port, handle);  // until the adapter has started the test
+            waitUntilAdapterRunsTest(handle);
         }
         EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
 
@@ -256,8 +258,8 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. The
-    // library then reports the failure in DiagStatus. Only for a canceled test, it also changes DiagState.
+    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. So a
+    // running test has failed, which DiagStatus shows. A test that was canceled before the reset has not failed.
     neverFinishDPortTests();
     const struct {
         const char* situation;
@@ -280,7 +282,7 @@ TEST_F(DPort, FinishesWhenPortIsReset)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
         const uint32_t handle = startDPortTest();
-        waitForResults(m_port, handle);  // until the adapter has started the test
+        waitUntilAdapterRunsTest(handle);
         if (row.isCanceled) {
             EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
         }

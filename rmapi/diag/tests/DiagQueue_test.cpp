@@ -86,6 +86,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
                 EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK);
             }
             RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), handle, &results);
+            // A loopback fails if another loopback is already running on the port.
             EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK) << "two tests have run on the port at the same time";
         }
     };
@@ -111,7 +112,8 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
                                   &refusedLoopback),
               RM_STATUS_ERROR_NO_DIAGNOSTICS);
 
-    // A canceled test frees its slot. The next test must use this slot, and so gets the same handle.
+    // A canceled test frees its slot. The next test must use this slot, and so gets the same handle. It starts when the
+    // endless loopback is canceled.
     constexpr uint32_t CYCLES = 7;
     EXPECT_EQ(cancelTest(firstPort, lastLoopback), RM_STATUS_OK);
     EXPECT_EQ(startLoopback(firstPort, CYCLES), lastLoopback);
@@ -125,6 +127,7 @@ TEST_F(DiagQueue, RunsTestThatStartsWhileWorkerBecomesIdle)
     // tests, and becomes idle. It must not miss the new test.
     for (int round = 0; round < 300; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
+        // Sometimes the next test uses the same port, and sometimes the other port, which has a separate queue.
         const sim::Port& port = round % 3 ? firstPort : secondPort;
         uint32_t handle = 0;
         ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, wwpnOf(port), ONE_CYCLE, CONTINUE_ON_ERROR, &handle),

@@ -67,7 +67,8 @@ protected:
     // Makes each loopback cycle take 2 ms, so that endless loopbacks do not use all processor time.
     static void slowDownLoopbacks()
     {
-        sim::injectFault({.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 2, .takesEffect = true});
+        sim::injectFault(
+            {.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 2, .callTakesEffect = true});
     }
 
     static rm_diag_results readResults(const sim::Port& port, uint32_t handle)

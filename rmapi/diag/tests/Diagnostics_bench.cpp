@@ -76,7 +76,7 @@ static void SlowAdapters(benchmark::State& state)
 {
     constexpr uint32_t SLOW_CYCLES = 200;
     port(FIRST_PORT);  // starts the library before the first call is delayed
-    sim::injectFault({.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 5, .takesEffect = true});
+    sim::injectFault({.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 5, .callTakesEffect = true});
     std::vector<uint32_t> handles(size_t(state.range(0)));
     for (auto _ : state) {
         for (size_t i = 0; i < handles.size(); ++i)

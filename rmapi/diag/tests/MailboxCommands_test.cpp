@@ -104,12 +104,17 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     const std::string ALL_BITS = " ffffffff ffffffff ffffffff";
     const std::string FOUR_ZEROS = " 00000000 00000000 00000000 00000000";
 
+    // The parts of the command that sends KEY. The parameters and the id are in reverse order.
+    const std::string KEY_FORMAT = " 20020100 2802", KEY_ID_LENGTH = "0300", KEY_PARAMETERS = " 08070605 04030201",
+                      KEY_BYTES = " aabb0000 00000000" + FOUR_ZEROS + FOUR_ZEROS, KEY_ID_TEXT = " 00434241";
+
     const struct {
         const char* name;
         std::function<void()> sendCommands;
         std::vector<SentCommand> expected;
     } rows[] = {
-        // Words 1 and 2 select the sensor. SLI-3 adapters also need the number of words to read, which is 5 (word 4).
+        // Word 1 says that a sensor is read, and word 2 selects the sensor. SLI-3 adapters need another number in the
+        // first of these words. They also need the number of words to read, which is 5 (word 4).
         {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
          .expected = {{.retries = 3,
@@ -245,16 +250,15 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .returnedWords = SLI3_WORDS,
                        .mailbox = BEACON + " 01000000 01000000"}}},
 
-        // The last byte of word 1 selects the security function. The key is sent with its format and id length (words 2
-        // and 3), its parameters (words 4 and 5, in reverse order), the key itself (words 6 to 15) and its id.
+        // The last byte of word 1 selects the security function.
         {.name = "set the key for signed firmware",
          .sendCommands = [&] { SetDownloadKek(uint32_t(sli3Board), &KEY); },
          .expected = {{.retries = 10,
                        .pauseMs = 6000,
                        .sentWords = KEY_REQUEST_WORDS,
                        .returnedWords = KEY_REPLY_WORDS,
-                       .mailbox = SECURITY + " 0000000d 20020100 28020300 08070605 04030201 aabb0000 00000000" +
-                                  FOUR_ZEROS + FOUR_ZEROS + " 00434241"}}},
+                       .mailbox = SECURITY + " 0000000d" + KEY_FORMAT + KEY_ID_LENGTH + KEY_PARAMETERS + KEY_BYTES +
+                                  KEY_ID_TEXT}}},
         {.name = "read the id of the key",
          .sendCommands =
              [&] {

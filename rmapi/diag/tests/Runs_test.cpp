@@ -183,17 +183,17 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
          .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = CYCLES, .cycleErrors = 1}},
 
         // The test tries three times to enter loopback, but only once after an unknown error. The port enters loopback
-        // although the calls fail (takesEffect). So it must leave loopback in any case.
-        {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .takesEffect = true},
+        // although the calls fail (callTakesEffect). So it must leave loopback in any case.
+        {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
-        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_FAILED, .takesEffect = true},
+        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_FAILED, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 0}},
-        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_TIMED_OUT, .takesEffect = true},
+        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_TIMED_OUT, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_TIMEOUT, .cycles = 0}},
-        {.fault = {.call = ENTER_LOOPBACK, .result = ENTER_UNKNOWN_ERROR, .takesEffect = true},
+        {.fault = {.call = ENTER_LOOPBACK, .result = ENTER_UNKNOWN_ERROR, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 0}},
 
@@ -338,14 +338,14 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
     };
     for (const auto& test : tests) {
         SCOPED_TRACE(test.kind);
+        const sim::Port* port = nullptr;
         const auto runTest = [&]() -> uint32_t {
-            const sim::Port& port = test.preparePort();
-            const uint32_t handle = test.start(port);
-            return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(port, handle).DiagStatus;
+            port = &test.preparePort();
+            const uint32_t handle = test.start(*port);
+            return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(*port, handle).DiagStatus;
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
-            // preparePort() returns the same port again.
-            EXPECT_TRUE(isInService(test.preparePort()));
+            EXPECT_TRUE(isInService(*port));
             // The test needs all driver calls except two: if KDL_EndLoopback fails, a reset ends the loopback, and the
             // port can be found without KDL_GetDrvInfo.
             const bool isCallNeeded =
@@ -359,7 +359,7 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
             .prepare = [&] { simulatedAdapters().restoreInitialState(); },
             .operation = runTest,
             .check = checkOutcome,
-            .isLasting = true,
+            .isLasting = true,  // the call also fails when the test repeats it
         });
     }
 }
@@ -587,7 +587,7 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
     // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
     // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
     constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;  // so that a second block begins
-    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // so that the third cycle is counted from 0 again
+    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // then UINT32_MAX - 1, 0, 1, 2 and so on
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;
     runTestCycles(endless, results, [&](uint32_t index) {
@@ -597,5 +597,5 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
         return calls == CYCLES ? CycleResult::StopTest : CycleResult::Passed;
     });
     EXPECT_EQ(highestIndex, BLOCK - 1);
-    EXPECT_EQ(results.ComplCycles, CYCLES - 2) << "two cycles were counted before the counter started again at 0";
+    EXPECT_EQ(results.ComplCycles, CYCLES - 2) << "the counter must be 0 after the second cycle";
 }

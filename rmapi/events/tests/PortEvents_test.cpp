@@ -22,7 +22,7 @@ protected:
 
 TEST_F(PortEventsTest, ReportsEventsOfDriver)
 {
-    strcpy(DUMP_PATH_DEFAULT, "/opt/Dump");  // the texts of the events contain this path
+    strcpy(DUMP_PATH_DEFAULT, "/opt/Dump");  // a variable; the texts of the events contain this path
     sim::Port& port = this->port(DIREZOV_G5);
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
         ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);

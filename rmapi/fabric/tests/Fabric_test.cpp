@@ -114,7 +114,7 @@ TEST_F(FabricTest, RequestsWaitForASlowAdapterAfterTheHbaApiIsReloaded)
     // The HBA API is reloaded. Then it returns no adapters until they have been counted. Another thread counts them,
     // and waits for a call to the slow adapter.
     const char* const slowCall = "HBA_GetAdapterName";
-    sim::injectFault({.board = slowBoard, .call = slowCall, .delayMs = 10'000, .takesEffect = true});
+    sim::injectFault({.board = slowBoard, .call = slowCall, .delayMs = 10'000, .callTakesEffect = true});
     HBA_FreeLibrary();
     HBA_LoadLibrary();
     std::thread countingThread(GetNumberOfHbaAdapters);
@@ -450,7 +450,7 @@ TEST_F(TraceRouteTest, ReturnsReasonOfEachFailure)
 {
     // The fabric accepts the request, but then reports a failure. The results from 34 to 39 have no names, because
     // their meaning is unknown. The library only passes them on to its caller.
-    constexpr uint32_t ONE_HOP = 1;
+    constexpr uint32_t REPORTED_HOPS = 1, SENT_HOPS = 1;
     const struct {
         uint32_t fabricStatus;
         int expectedResult;
@@ -468,7 +468,8 @@ TEST_F(TraceRouteTest, ReturnsReasonOfEachFailure)
         {11, TRACE_ROUTE_FAILED},  // an unknown status
     };
     for (const auto& row : failures) {
-        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, createReply(row.fabricStatus, ONE_HOP, ONE_HOP));
+        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE,
+                                    createReply(row.fabricStatus, REPORTED_HOPS, SENT_HOPS));
         EXPECT_EQ(traceRoute(), row.expectedResult) << "status " << row.fabricStatus;
     }
 

@@ -69,7 +69,7 @@ TEST_F(ChipCommands, TraceContainsCommandAndResponse)
     EXPECT_EQ(CRM_ZozoviCmd_GetLbMode(board, SECOND_PORT, &mode), RM_STATUS_OK);
 
     // The command consists of its code, the port and the size of the response. The response consists of the status and
-    // the mode.
+    // the mode. The word "unswappped" really has three p in the trace.
     EXPECT_THAT(testing::internal::GetCapturedStdout(),
                 testing::EndsWith("\n"
                                   "Command Buffer:\n"

@@ -252,9 +252,10 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
                                    "  0: panic 6\n"));
 }
 
-TEST_F(ChipConsole, RefusesWrongSizesAndPrintsOnlyTheFieldsOfTexts)
+TEST_F(ChipConsole, RefusesWrongSizesAndDoesNotPrintBeyondTheFieldOfAText)
 {
-    // The chip reports one wrong size, count or position. The console only prints the command.
+    // The chip reports one wrong size, count or position. The console then prints nothing after the line with the
+    // command, which ends with the board.
     const struct {
         const char* damagedValue;
         uint32_t test;

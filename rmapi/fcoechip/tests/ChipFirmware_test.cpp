@@ -107,6 +107,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
         fclose(std::exchange(LogFp, previousLog));
         EXPECT_THAT(folder.read("log"),
                     testing::HasSubstr("\nZozovi Firmware File Validation Error:\n" + std::string(row.line)));
+        // download() uses the copy of the file that importFile() has made.
         EXPECT_EQ(download(), RM_STATUS_ERROR_CHECKSUM) << "this function returns one status for all faults";
     }
 
@@ -183,8 +184,10 @@ TEST_F(ChipFirmware, DownloadSucceedsIfTheVersionIsNewAlthoughTheResetFailed)
     constexpr int DRIVER_FAILURE = 1;
     sim::removeAllFaults();
     changeChipSetting("silent-ms", "20000");
-    sim::injectFault(
-        {.call = sim::CHIP_CALL, .command = sim::chipCommand(RESET), .result = DRIVER_FAILURE, .takesEffect = true});
+    sim::injectFault({.call = sim::CHIP_CALL,
+                      .command = sim::chipCommand(RESET),
+                      .result = DRIVER_FAILURE,
+                      .callTakesEffect = true});
     EXPECT_EQ(download(), RM_STATUS_OK);
     EXPECT_EQ(readRunningVersion(), NEW);
 }

@@ -171,7 +171,7 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     // If the port is offline, the chip is in maintenance mode while its settings are read. So MaintStatus is not
     // checked.
     expected.MaintStatus = params.MaintStatus;
-    expected.DcxPresent = 0;
+    expected.DcxPresent = 0;  // the simulated ports have different values
     expected.ConfigPauseType = newValueOf(ZOZOVI_PAUSE_TYPE);
     expected.ConfigPPPPriority = newValueOf(ZOZOVI_PPP_PRIORITY);
     expected.ConfigFCoEPriority = newValueOf(ZOZOVI_FCOE_PRIORITY);
@@ -184,10 +184,11 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 
     // The PFC flag is in another record, RM_CEE_ADDL_PARAMS. Both ports share this flag, so the first port also reports
     // the new value. The flag has only one byte, so it receives the low byte of the new value.
+    constexpr uint32_t INITIAL_DCBX_MODE = 0x80000000;  // of the simulated chip
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
-        .version = 1, .PfcFlag = uint8_t(newValueOf(ZOZOVI_PFC_FLAG)), .DcbxMode = 0x80000000};
+        .version = 1, .PfcFlag = uint8_t(newValueOf(ZOZOVI_PFC_FLAG)), .DcbxMode = INITIAL_DCBX_MODE};
     EXPECT_EQ(additional.PfcFlag, expectedAdditional.PfcFlag);
     EXPECT_EQ(additional.DcbxMode, expectedAdditional.DcbxMode);
     EXPECT_EQ(wordsOf(additional), wordsOf(expectedAdditional)) << "the words of the whole record";
@@ -352,7 +353,7 @@ TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsBeginningWasReportedAsFailed)
     // The first command begins maintenance mode. The chip executes this command, but the driver reports a failure.
     constexpr int DRIVER_FAILURE = 1;
     sim::setLink(first, sim::LinkState::Down);
-    sim::injectFault({.call = sim::CHIP_CALL, .result = DRIVER_FAILURE, .takesEffect = true});
+    sim::injectFault({.call = sim::CHIP_CALL, .result = DRIVER_FAILURE, .callTakesEffect = true});
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_ERROR);
     EXPECT_FALSE(chip().isInMaintenance);
 }
@@ -364,7 +365,7 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
     constexpr uint32_t ALL_COMMANDS = 0;  // for sim::Fault::times
     constexpr uint32_t NEW_PAUSE_TYPE = 71, NEW_PRIORITIES = 72;
     sim::setLink(first, sim::LinkState::Down);
-    sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .takesEffect = true});
+    sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .callTakesEffect = true});
 
     // Two threads change two parameters at the same time. One command sets both parameters, so each call first reads
     // the parameter that must not change, and writes it again. If the calls did not wait for each other, one change
@@ -422,7 +423,7 @@ TEST_F(ChipSettings, OnlyOfflinePortsNeedTheSemaphoresOfAllPorts)
     EXPECT_EQ(chip().channels[0].fcoePriority, 5u);
 }
 
-TEST_F(ChipSettings, UnsupportedCallsAreRefused)
+TEST_F(ChipSettings, UnsupportedCallsAndInvalidArgumentsAreRefused)
 {
     // The chip has firmware of the first generation, where the highest byte of the version is 0. To read the version,
     // the library needs maintenance mode, because the port has no link.
@@ -441,7 +442,8 @@ TEST_F(ChipSettings, UnsupportedCallsAreRefused)
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PFC_FLAG, 1), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_OK);
 
-    // The calls fail for an adapter without the chip, and for a port that does not exist.
+    // The calls fail for an adapter without the chip, and for a port that does not exist. For an unknown port, each
+    // function has a status of its own.
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(withoutChip), ZOZOVI_FCOE_FORMAT, 1),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -536,7 +538,7 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     //
     // Maintenance mode is only needed for a port without a link. So take down the link of the second port on both
     // hosts: the remote host is tested, and the local host shows how many commands each function sends. The remote chip
-    // reports only three forwarders, so that they fit into the list of readForwarders(), which has space for eight.
+    // reports only three forwarders, because the call "read forwarders" has a list with space for eight.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
@@ -559,8 +561,8 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
                 EXPECT_EQ(readSettings(remoteWwpnOf(second)), before) << "a failed call must not change a setting";
             }
 
-            // Check that the chip is in normal mode again. For this, read the parameters of the first port, which is
-            // online. Reading them for an offline port would itself need maintenance mode.
+            // Check that the chip is in normal mode again. For this, read the parameters of the first port (`port`),
+            // which is online. Reading them for an offline port would itself need maintenance mode.
             ZozoviParams params{.MaintStatus = 1};
             EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
             EXPECT_EQ(params.MaintStatus, 0u) << "the chip must be in normal mode";

@@ -41,7 +41,7 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */,
                                              int checksumType, char* hasBootCode)
 {
     AbsoluteImage image{imageOffset};
-    if (!seekTo(file, imageOffset) || readHeader(file, image.header))
+    if (!seekTo(file, imageOffset) || readHeader(file, image.header) != 0)
         return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
     if (checkMinFileLength(file, imageOffset + image.size(checksumType)))
         return traceAndReturnFailure(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
@@ -61,17 +61,16 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */,
                : traceAndReturnFailure(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
 }
 
-// Checks that a .all file consists of images, and that its checksum is correct. Sets bootState to CHAIN_WITH_BWC if the
-// file contains a BWC image. If the file ends in the header of an image, this header is ignored.
-static uint32_t checkDotAllFileAndFindBootCode(FILE* file, int checksumType, int& bootState)
+// Checks that a .all file consists of images, and that its checksum is correct. If the file ends in the header of an
+// image, this header is ignored.
+static uint32_t checkDotAllFile(FILE* file, int checksumType)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
-    for (AbsoluteImage image; images.next(image);) {
-        if (image.kind() == FILE_TYPE_BWC)
-            bootState = CHAIN_WITH_BWC;
-    }
-    if (images.end() == ImageWalker::NO_IMAGE || images.end() == ImageWalker::UNREADABLE)
+    AbsoluteImage image;
+    while (images.next(image))
+        continue;  // only the reason why the images end is needed
+    if (images.endReason() == ImageWalker::NO_IMAGE || images.endReason() == ImageWalker::UNREADABLE)
         return traceAndReturnFailure(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
     traceText(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
@@ -90,18 +89,18 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
 {
     if (fileKind != KIND_ALL)
         return RM_STATUS_ERROR;
-    int bootState = CHAIN_WITHOUT_BWC;
-    if (const uint32_t failed = checkDotAllFileAndFindBootCode(file, checksumType, bootState))
+    if (const uint32_t failed = checkDotAllFile(file, checksumType))
         return failed;
 
+    constexpr int UNUSED = 0;
     ImageWalker images(file, checksumType);
     for (AbsoluteImage image; images.next(image);) {
         trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] fileSize %08x accumulated size %08x\n",
               static_cast<uint32_t>(images.lengthOfAllImages() - image.offset),
               static_cast<uint32_t>(images.lengthOfAllImages()));
-        // Searches this image for a boot BIOS program. The function ignores its first two arguments.
-        if (const uint32_t failed = ProcessLoadAreaAbs2MbForDWCBootBios(fileKind, bootState, file, image.offset,
-                                                                        checksumType, hasBootCode)) {
+        // Searches this image for a boot BIOS program.
+        if (const uint32_t failed =
+                ProcessLoadAreaAbs2MbForDWCBootBios(UNUSED, UNUSED, file, image.offset, checksumType, hasBootCode)) {
             trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] ProcessLoadAreaAbs2MbForDWCBootBios Error %08x\n", failed);
             return failed;
         }
@@ -109,10 +108,10 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     return 0;
 }
 
-// Does the work of LegacyDownloadLog() for a file with a single program, and returns the result of LegacyDownloadLog().
-// This result is RM_STATUS_ERROR if the program is not boot code. If the header of the program cannot be read, the file
-// counts as boot code, so that the system log contains a line about this file.
-static uint32_t checkProgramIsBootCode(FILE* file, char& hasBootCode)
+// Finds out whether a file with a single program contains boot code. Returns 0 if it does, and RM_STATUS_ERROR if not.
+// If the header of the program cannot be read, the file counts as boot code, so that the system log contains a line
+// about this file.
+static uint32_t findBootCodeInProgramFile(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";
     Image_header header;
@@ -138,10 +137,10 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
     const ImageFile file = openImageFile(path);
     if (!file)
         return traceAndReturnFailure(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
-    const uint32_t shape = GetImageType(file.get());
-    if (shape == IMAGE_RELATIVE)
-        return checkProgramIsBootCode(file.get(), *hasBootCode);
-    if (shape != IMAGE_ABSOLUTE)
+    const uint32_t imageShape = GetImageType(file.get());
+    if (imageShape == IMAGE_RELATIVE)  // a single program
+        return findBootCodeInProgramFile(file.get(), *hasBootCode);
+    if (imageShape != IMAGE_ABSOLUTE)
         return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
 
     *isAbsolute = 1;

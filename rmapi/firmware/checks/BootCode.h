@@ -19,6 +19,6 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
 // DWC image. They set *hasBootCode to 1 if they find boot code. Otherwise, the flag keeps its value. They return 0, or
 // a code of Images.h if the file is damaged or cannot be read.
 uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode);
-uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int fileKind, int bootState, FILE* file, uint64_t imageOffset,
+uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int unused, int unused2, FILE* file, uint64_t imageOffset,
                                              int checksumType, char* hasBootCode);
 uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE* file, char* hasBootCode);

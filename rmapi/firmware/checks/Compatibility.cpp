@@ -81,10 +81,16 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 {
     constexpr uint16_t OMBREL_IMAGE = 0xFD00;
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    if (!row || row->isFlat() || (row->kernelRule != ImageFamily::VARIANT && imageType != row->imageType))
+    // This function is only for adapters whose flash is divided into areas. AreasFlat.cpp checks images for the others.
+    if (!row || row->isFlat())
         return IMAGE_INCOMPATIBLE;
-    if (row->kernelRule == ImageFamily::TYPE || (row->kernelRule == ImageFamily::OEM_VARIANT && !oemFlag))
-        return 0;  // the type is right, and the variant does not matter
+    const bool needsType = row->kernelRule != ImageFamily::VARIANT;
+    const bool needsVariant =
+        row->kernelRule == ImageFamily::VARIANT || (row->kernelRule == ImageFamily::OEM_VARIANT && oemFlag);
+    if (needsType && imageType != row->imageType)
+        return IMAGE_INCOMPATIBLE;
+    if (!needsVariant)
+        return 0;
 
     // Only Ombrel and Caskel adapters have images in several variants.
     constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;
@@ -92,7 +98,7 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     const uint8_t neededVariant = isOmbrel ? OMBREL_VARIANT : CASKEL_VARIANT;
     if (static_cast<uint8_t>(variant) == neededVariant)
         return 0;
-    const char* model;
+    const char* model;  // only for the trace
     if (row->kernelRule == ImageFamily::VARIANT)
         model = isOmbrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE";
     else
@@ -134,11 +140,12 @@ uint32_t CheckBWCImageType(int family, int id)
                         "[CheckBWCImageType] fileType=FILE_TYPE_BWC (default case)");
 }
 
+// Checks the id of an FWC image. Only FAMILY_QUENOR accepts such images, which contain additional firmware.
 uint32_t CheckFWCImageType(int family, int id)
 {
-    constexpr IdList ACCEPTED_IDS = "30";
+    constexpr uint8_t ACCEPTED_ID = 0x30;
     if (family == FAMILY_QUENOR)
-        return convertToCompatibilityResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
+        return convertToCompatibilityResult(static_cast<uint8_t>(id) == ACCEPTED_ID);
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
@@ -160,8 +167,7 @@ static uint32_t checkProgramIdForFamily(Check check, int family, const uint8_t* 
         return IMAGE_TOO_NEW;
     traceAdapterModel(family, check);
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    // An adapter of an unknown family accepts all ids.
-    const bool acceptsAllIds = !row || row->flashLayout == ImageFamily::FLAT_OPEN;
+    const bool acceptsAllIds = !row || row->acceptsAllPrograms();  // an unknown family also accepts all ids
     return convertToCompatibilityResult(acceptsAllIds ||
                                         row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
 }

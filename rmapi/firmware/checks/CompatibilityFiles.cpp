@@ -73,8 +73,8 @@ uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
 }
 
 // Checks a BWC or FWC image. If the product data of the adapter contain a list of accepted programs, this list must
-// contain the image. Otherwise, checkByFamilyTable() decides. There are no exceptions for test programs and for
-// adapters of a server manufacturer.
+// contain the image. Otherwise, checkByFamilyTable() decides. Unlike checkDwcImage(), the function makes no exceptions
+// for test programs, or for adapters that were made for a server manufacturer.
 uint32_t ImageCheck::checkImageByVpdListOrFamilyTable(const char* kind,
                                                       uint32_t (*checkByFamilyTable)(int family, int id))
 {
@@ -95,10 +95,11 @@ uint32_t ImageCheck::checkFwcImage()
         return 0;
     // The key block is a part of the program, so the whole program must be inside the image.
     Image_header program;
-    uint8_t isSigned = 0;
+    uint8_t ignoredFlag = 0;
     const bool isInsideImage = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
                                program.length <= m_image.bodySize();
-    return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsignedImage("FWC");
+    const bool isSigned = isInsideImage && IsAuthenticated_FWC(m_file, &ignoredFlag) == 0;
+    return isSigned ? 0 : refuseUnsignedImage("FWC");
 }
 
 // Checks a kernel (AWC image) by the table in ImageFamilies.cpp. The argument `id` only appears in the trace.
@@ -137,14 +138,16 @@ uint32_t ImageCheck::checkKernelImage()
         if (const uint32_t refused = checkKernelImageByFamilyTable(id.family()))
             return refused;
     }
-    // IsAuthenticated_AWC() returns 0 if the image is signed.
-    uint8_t isSigned = 0;
-    if (needsSignatures() &&
-        (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned) != 0))
-        return refuseUnsignedImage("AWC");
-    return 0;
+    if (!needsSignatures())
+        return 0;
+    uint8_t ignoredFlag = 0;
+    const bool isSigned =
+        seekTo(m_file, m_image.bodyOffset()) && IsAuthenticated_AWC(m_file, &m_image.header, &ignoredFlag) == 0;
+    return isSigned ? 0 : refuseUnsignedImage("AWC");
 }
 
+// Writes to the trace that the table in ImageFamilies.cpp decides about the program. The trace calls this the old way.
+// The new way is the list in the product data of the adapter (eVPD).
 void traceCheckByFamilyTable(const ProgramId& id)
 {
     constexpr struct {
@@ -169,12 +172,13 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
-    // If a program is not in the list of the adapter, the table in ImageFamilies.cpp decides. There is an exception for
-    // SLI-1 overlays: if the adapter has a list, they are not checked by the table. The reason is unknown.
+    // If the adapter has a list that does not contain an SLI-1 overlay, this overlay is accepted without another check.
+    // The reason is unknown. For any other program that is not listed, the table in ImageFamilies.cpp decides.
+    const bool isExemptOverlay = listResult.verdict == NOT_LISTED && id.type() == PROGRAM_SLI1;
     if (listResult.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
-    } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
+    } else if (!isExemptOverlay) {
         traceCheckByFamilyTable(id);
         // A program of an unknown type does not make the image unusable, because the download skips this program.
         const uint32_t refused = checkProgramByFamilyTable(m_family, id, m_isOem);
@@ -184,15 +188,18 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
     if (!needsSignatures())
         return 0;
 
-    uint8_t isSigned = 0;
-    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, AFTER_HEADER) != 0) {
+    uint8_t ignoredFlag = 0;
+    const bool isSigned =
+        seekTo(m_file, offset + sizeof header) && IsAuthenticated_PRG(m_file, &header, &ignoredFlag, AFTER_HEADER) == 0;
+    if (!isSigned) {
         trace(TRACE_ADAPTER,
               "[CheckAbsImageFile] DWC: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect "
               "FW Sig...\n",
               id.type(), id.family());
         return IMAGE_NOT_SIGNED;
     }
-    // Early firmware for FAMILY_QUENOR is refused, because the flash has no space for two sets of such large programs.
+    // The first versions of the firmware for FAMILY_QUENOR are refused. Their programs are so large that the flash has
+    // no space for two sets of them.
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
@@ -250,14 +257,14 @@ void printImageHeader(const Aif_header& header)
 // file cannot be read.
 uint32_t checkEndOfImages(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterImages)
 {
-    if (images.end() == ImageWalker::UNREADABLE) {
+    if (images.endReason() == ImageWalker::UNREADABLE) {
         if (ferror(file))
             trace(TRACE_ADAPTER, "[CheckOskeltImageFile] fread return 0 AND feof return 0 (NOT End-of-file)\n");
         else
             trace(TRACE_ADAPTER, "[CheckOskeltImageFile] fseek(fptr, accuFileSize, SEEK_SET) failed\n");
         return IMAGE_FILE_ERROR;
     }
-    if (images.end() == ImageWalker::HEADER_CUT_SHORT)
+    if (images.endReason() == ImageWalker::HEADER_CUT_SHORT)
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] feof(fptr) detected at the end of while loop!!!\n");
     else
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
@@ -277,11 +284,11 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
         switch (header->zinit_br) {  // this field contains the kind of the image
             case FILE_TYPE_AWC:
                 return check.checkKernelImage();
-            case FILE_TYPE_DWC:
+            case FILE_TYPE_DWC:  // programs
                 return check.checkDwcImage();
-            case FILE_TYPE_BWC:
+            case FILE_TYPE_BWC:  // boot code
                 return check.checkBwcImage();
-            case FILE_TYPE_FWC:
+            case FILE_TYPE_FWC:  // other firmware
                 return check.checkFwcImage();
             default:
                 trace(TRACE_ADAPTER, "[CheckAbsImageFile] fileType=0x%x\n", header->zinit_br);
@@ -290,7 +297,11 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     });
 }
 
-// Checks all images of a .all file. For any other kind of file, checks only the image at the read position.
+// Checks all images of a .all file. For any other kind of file, checks only the image at the read position, and does
+// not set bootState.
+//
+// Before the call, *fVerified is the OEM flag of the adapter. Each check of an image replaces this flag with its
+// verdict.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified)
 {
@@ -306,15 +317,15 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     }
 
     trace(TRACE_ADAPTER, "\n[CheckOskeltImageFile] extType=ALLext, familyid=0x%x\n", family);
-    const uint8_t oemFlag = *fVerified;  // each check reads this flag, and replaces it with its verdict
-    *bootState = CHAIN_WITHOUT_BWC;
+    const uint8_t oemFlag = *fVerified;
+    *bootState = CHAIN_WITHOUT_BWC;  // no boot code (BWC image) found yet
     ImageWalker images(file, checksumType);
     while (images.next(image)) {
         if (isTracing(TRACE_ADAPTER))
             printImageHeader(image.header);
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
               static_cast<uint32_t>(images.lengthOfAllImages()));
-        if (image.kind() == FILE_TYPE_BWC)
+        if (image.hasBootCode())
             *bootState = CHAIN_WITH_BWC;
         *fVerified = oemFlag;
         if (const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified)) {

@@ -178,7 +178,8 @@ uint8_t ImageFamily::getHbaTypeForProgramType(uint8_t programType) const
 
 uint8_t ImageFamily::getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isOem) const
 {
-    // For some types of programs, a single program in a file needs another id than the same program in an image.
+    // This function is for files with a single program. For some types, such a program needs another id than the same
+    // program in an image.
     const FamilyOverride* replacement = findFamilyOverride(code, id.type());
     const bool hasOtherIds = replacement && replacement->ids.table[0];  // table[0] is the number of ids
     const IdList* ids = hasOtherIds ? &replacement->ids : findAcceptedIds(id.type(), isOem);

@@ -65,6 +65,7 @@ struct ImageFamily {
     IdList firmware, bootBios, sli1, sli2, sli3;
 
     bool isFlat() const { return flashLayout == FLAT || flashLayout == FLAT_OPEN; }
+    bool acceptsAllPrograms() const { return flashLayout == FLAT_OPEN; }
     // Returns the ids that the family accepts for a ProgramType. Returns null for types that are not in the table. If
     // isOem is true, the adapter was made for a server manufacturer.
     const IdList* findAcceptedIds(uint8_t type, bool isOem) const;

@@ -151,18 +151,18 @@ bool hasGoodChecksum(const Image_header& header)
 bool ImageWalker::next(AbsoluteImage& image)
 {
     image = {.offset = m_next};
+    // If the file ends in the header, readHeader() fails, but has read the words before the end.
     const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
-    const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;  // each image begins with this word
-    if (!failed && hasImage) {
-        // image.size() includes header.rwsize. But in this file format, the next image begins as if rwsize were 0.
+    const bool beginsLikeImage = image.header.compress_br == NOP_IMAGE_TYPE;  // each image begins with this word
+    if (!failed && beginsLikeImage) {
+        // image.size() includes header.rwsize. But the next image begins as if rwsize were 0. The reason is unknown.
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }
-    // There are no more images. m_end is the reason.
     if (failed == IMAGE_END_OF_FILE)
-        m_end = hasImage ? HEADER_CUT_SHORT : FILE_ENDS;
+        m_endReason = beginsLikeImage ? HEADER_CUT_SHORT : FILE_ENDS;
     else
-        m_end = failed ? UNREADABLE : NO_IMAGE;
+        m_endReason = failed ? UNREADABLE : NO_IMAGE;
     return false;
 }
 

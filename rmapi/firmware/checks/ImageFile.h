@@ -57,13 +57,14 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// These functions change the read position of the file. They return 0, IMAGE_END_OF_FILE if the file is too short, or
-// IMAGE_FILE_ERROR if it cannot be read.
+// Reads the header of an absolute image or of a program at the read position of the file. Returns 0, IMAGE_END_OF_FILE
+// if the file is too short, or IMAGE_FILE_ERROR if it cannot be read.
 uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
+// Checks that the file has at least this length. Returns the same codes as readHeader(). Changes the read position.
 uint32_t checkMinFileLength(FILE* file, uint64_t length);
 // Checks the checksum of a part of the file. If the size is not a multiple of 4, ignores the last bytes. Returns 0 if
-// the checksum is correct, and any other value if not.
+// the checksum is correct, and any other value if not. Changes the read position.
 uint32_t checkFileChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
@@ -74,7 +75,10 @@ struct AbsoluteImage {
     uint64_t offset;
     Aif_header header;
 
-    uint32_t kind() const { return header.zinit_br; }  // an AifKind, unless the file is damaged
+    uint32_t kind() const { return header.zinit_br; }  // this field contains an AifKind, unless the file is damaged
+    bool hasKernel() const { return kind() == FILE_TYPE_AWC; }
+    bool hasPrograms() const { return kind() == FILE_TYPE_DWC; }
+    bool hasBootCode() const { return kind() == FILE_TYPE_BWC; }
     uint64_t bodyOffset() const { return offset + sizeof header; }
     uint64_t bodySize() const { return uint64_t{header.rosize} + header.rwsize; }
     uint64_t size(int checksumKind) const
@@ -94,7 +98,7 @@ inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 class ImageWalker {
 public:
     // The reason why there are no more images
-    enum End {
+    enum EndReason {
         FILE_ENDS,
         HEADER_CUT_SHORT,  // the file ends in the header of an image
         NO_IMAGE,          // the data that follow are not an image
@@ -102,10 +106,10 @@ public:
     };
 
     ImageWalker(FILE* file, int checksumKind) : m_file(file), m_checksumKind(checksumKind) {}
-    // Returns false if there are no more images. Then end() returns the reason, and `image` contains the data that
-    // follow the last image.
+    // Returns false if there are no more images. Then endReason() returns the reason, and `image` contains the data
+    // that follow the last image.
     bool next(AbsoluteImage& image);
-    End end() const { return m_end; }
+    EndReason endReason() const { return m_endReason; }
     uint64_t lengthOfAllImages() const { return m_next; }  // the length of all images that next() has found
     // Checks the checksum of all images together, which is in the word after the last image.
     uint32_t checkChecksumOfAllImages() const { return checkFileChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
@@ -114,7 +118,7 @@ private:
     FILE* m_file;
     int m_checksumKind;
     uint64_t m_next = 0;
-    End m_end = FILE_ENDS;
+    EndReason m_endReason = FILE_ENDS;
 };
 
 // Finds the programs in a DWC image, one after the other (see ProgramWalker).

@@ -51,25 +51,26 @@ static RM_STATUS readLastImageHeader(FILE* file, int checksumKind, Aif_header& l
     AbsoluteImage image;
     while (images.next(image))
         last = image.header;
-    if (images.end() == ImageWalker::UNREADABLE)
+    if (images.endReason() == ImageWalker::UNREADABLE)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    if (images.end() == ImageWalker::HEADER_CUT_SHORT) {
+    if (images.endReason() == ImageWalker::HEADER_CUT_SHORT) {
         last = image.header;  // the incomplete header
         return RM_STATUS_OK;
     }
+    // This is the normal end of a file: no other image follows.
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
           image.header.compress_br);
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] Restoring Aif_header to the Last-Known-Good one\n");
     return RM_STATUS_OK;
 }
 
-// Checks a file with absolute images, and describes the file in `out`.
+// Checks a file with absolute images, and describes the file in `out`. An Sra is the description of a firmware file.
 RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
                            const char* vpdProgType, uint8_t* fVerified)
 {
-    int bootState = 0;
+    int ignoredBootState = 0;
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(family), fileKind, file, checksumKind,
-                                                      &bootState, vpdProgType, fVerified)) {
+                                                      &ignoredBootState, vpdProgType, fVerified)) {
         const bool isSignatureWrong = isSignatureFailure(refused);
         trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile %s (status=0x%x, extType=%d)\n",
               isSignatureWrong ? "Signature INCORRECT" : "INCOMPATIBLE", refused, fileKind);
@@ -83,11 +84,12 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     if (const RM_STATUS failed = readLastImageHeader(file, checksumKind, last))
         return failed;
     rewind(file);
-    const auto found = std::ranges::find(IMAGE_KINDS, last.zinit_br, &ImageKind::aifKind);
+    const uint32_t kind = last.zinit_br;  // this field contains the kind of the image
+    const auto found = std::ranges::find(IMAGE_KINDS, kind, &ImageKind::aifKind);
     if (found == std::end(IMAGE_KINDS)) {
         trace(TRACE_ADAPTER,
               "[VerifyOskeltFile] ERROR: Aif_header.zinit_br=0x%08x. Returning RM_STATUS_ERROR_READING_RESOURCE\n",
-              last.zinit_br);
+              kind);
         return RM_STATUS_ERROR_READING_RESOURCE;
     }
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", getImageKindName(found->aifKind));
@@ -147,7 +149,8 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 
 // ---- Programs
 
-// Fills in the type of the program, and the type of the adapters that accept it according to the table of families.
+// Fills in a part of an Sra, the description of a firmware file: the type of the program, and the type of the adapters
+// that accept it according to the table in ImageFamilies.cpp.
 static void fillProgramAndHbaType(const ProgramId& id, uint32_t family, bool isOem, Sra& out)
 {
     const auto type = std::ranges::find(PROGRAM_TYPES, id.type(), &ProgramTypeEntry::type);
@@ -162,10 +165,13 @@ static void fillProgramAndHbaType(const ProgramId& id, uint32_t family, bool isO
 // Checks a program for FAMILY_QUENOR. Boot code has no signature, but must be built for this family.
 static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
 {
-    if (header.id.type() == PROGRAM_BOOT_BIOS)
-        return ValidatePellixOrQuenorBootProgId(file, FAMILY_QUENOR) ? RM_STATUS_ERROR_INCOMP_IMAGE : RM_STATUS_OK;
-    uint8_t isSigned = 0;
-    if (IsAuthenticated_PRG(file, &header, &isSigned, AFTER_HEADER) == 0)
+    if (header.id.type() == PROGRAM_BOOT_BIOS) {
+        const bool isForQuenor = ValidatePellixOrQuenorBootProgId(file, FAMILY_QUENOR) == 0;
+        return isForQuenor ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+    }
+    uint8_t ignoredFlag = 0;
+    const bool isSigned = IsAuthenticated_PRG(file, &header, &ignoredFlag, AFTER_HEADER) == 0;
+    if (isSigned)
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
           "[VerifyPrg] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect FW Sig...\n",
@@ -173,7 +179,11 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
     return RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
-// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`.
+// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`. The list in
+// the product data of the adapter decides. If it does not decide, the caller must pass the description to
+// isFileForFamily().
+//
+// Before the call, *fVerified is the OEM flag of the adapter. Afterwards, it is the verdict of the list (ListVerdict).
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
 {
     Image_header header;
@@ -183,8 +193,6 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         return RM_STATUS_ERROR_CHECKSUM;
     *out = {.filled = 1, .Rsc_subtype = SRA_PRG};
 
-    // Before the call, *fVerified contains the OEM flag of the adapter. The function replaces this flag with its
-    // verdict.
     const ProgramId& id = header.id;
     const uint8_t oemFlag = *fVerified;
     const ListResult listResult = checkProgramByVpdList(vpdProgType, id, oemFlag);
@@ -200,8 +208,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
-        // If the table does not accept the program, out->Hba_type stays 0. This is no failure here: the caller must
-        // pass the description to isFileForFamily(), which then refuses the file.
+        // If the table does not accept the program, out->Hba_type stays 0. Then isFileForFamily() refuses the file.
         fillProgramAndHbaType(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
@@ -212,6 +219,8 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 
 // ---- Check of the description
 
+// Checks the description of a file. The file contains a single program (SRA_PRG), or absolute images: a kernel
+// (SRA_AWC), programs (SRA_DWC), boot code (SRA_BWC) or other firmware (SRA_FWC).
 bool isFileForFamily(uint32_t family, const Sra& sra)
 {
     const ImageFamily* row = findImageFamily(family);
@@ -221,7 +230,7 @@ bool isFileForFamily(uint32_t family, const Sra& sra)
         const auto program = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
         return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaTypeForProgramType(program->type);
     }
-    // A flat flash has no boot area for BWC images. Only FAMILY_QUENOR accepts FWC images.
+    // A flat flash has no boot area. Only FAMILY_QUENOR accepts FWC images.
     const uint32_t acceptedKinds =
         SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);
     return sra.Rsc_subtype & acceptedKinds && sra.Hba_type == row->hbaType;

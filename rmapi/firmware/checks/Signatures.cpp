@@ -69,33 +69,31 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
     });
 }
 
-// Calculates the offset of a key block from the present read position of the file. The arguments blockStart and
-// position count from the start of the image or program, and `size` is its size in bytes. Returns IMAGE_NOT_SIGNED if
-// the block would begin or end outside of the image or program.
-static uint32_t calculateKeyBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
+// Sets `offset` to the start of a key block, if the block is inside of an image or program with this size. Otherwise,
+// returns IMAGE_NOT_SIGNED. Both blockStart and `offset` count from the start of the image or program.
+static uint32_t checkKeyBlockIsInside(int64_t blockStart, uint32_t size, int32_t& offset)
 {
     if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
         return IMAGE_NOT_SIGNED;
-    offset = static_cast<int32_t>(blockStart - position);
+    offset = static_cast<int32_t>(blockStart);
     return 0;
 }
 
-// Calculates the offset of the key block in a program, from the present read position of the file. The key block
-// contains the name of the key. It begins distanceFromEnd bytes before the end of the signed data, which is in the
-// header of the program. The argument `position` is the read position, and counts from the start of the program.
-static uint32_t calculateKeyBlockOffsetInProgram(const Image_header& header, int64_t distanceFromEnd, int64_t position,
-                                                 int32_t& offset)
+// Finds the key block of a program. The offset counts from the start of the program. The header says where the signed
+// data of the program end, and the block begins distanceFromEnd bytes before this end.
+static uint32_t findKeyBlockFromStartOfProgram(const Image_header& header, int64_t distanceFromEnd, int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
     if (!(header.flags & SIGNED))
         return IMAGE_NOT_SIGNED;
-    const int64_t blockStart = header.signedDataEnd - distanceFromEnd;
-    return calculateKeyBlockOffset(blockStart, header.length, position, offset);
+    return checkKeyBlockIsInside(header.signedDataEnd - distanceFromEnd, header.length, offset);
 }
 
+// Finds the key block of a kernel (AWC image). The offset counts from the start of the read-only data, which follow the
+// header.
 uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset)
 {
-    // The key block ends 4 bytes before the end of the read-only data (rosize).
+    // The key block ends 4 bytes before the end of the read-only data.
     constexpr int64_t DISTANCE_FROM_END = sizeof(KeyBlock) + 4;
     if (!awc)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -103,33 +101,34 @@ uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset)
         trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
         return IMAGE_FILE_ERROR;
     }
-    constexpr int64_t READ_POSITION = 0;  // counts from the start of the image's body
-    return calculateKeyBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, READ_POSITION, offset);
+    return checkKeyBlockIsInside(awc->rosize - DISTANCE_FROM_END, awc->rosize, offset);
 }
 
-uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset)
+// Finds the key block of a program. The offset counts from the read position of the file: the first byte after the
+// header, or the last word of the header if isReadPositionInHeader is true.
+uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset)
 {
-    // In a program, the key block begins 220 bytes before the end of the signed data. This is a rule of the file
-    // format.
-    constexpr int64_t DISTANCE_FROM_END = 220;
+    constexpr int64_t DISTANCE_FROM_END = 220;  // a rule of the file format
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // The read position of the file is the end of the header, or 4 bytes before it if isBeforeEndOfHeader is true. No
-    // caller in this library uses the second case.
-    const int64_t position = sizeof *program - (isBeforeEndOfHeader ? 4 : 0);
-    return calculateKeyBlockOffsetInProgram(*program, DISTANCE_FROM_END, position, offset);
+    int32_t offsetFromStart = 0;
+    if (const uint32_t notFound = findKeyBlockFromStartOfProgram(*program, DISTANCE_FROM_END, offsetFromStart))
+        return notFound;
+    constexpr int32_t HEADER_SIZE = sizeof *program, WORD_SIZE = 4;
+    const int32_t readPosition = isReadPositionInHeader ? HEADER_SIZE - WORD_SIZE : HEADER_SIZE;
+    offset = offsetFromStart - readPosition;
+    return 0;
 }
 
+// Finds the key block of an FWC image, which contains one program. The program begins at the read position of the file,
+// and the offset counts from this position.
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
 {
-    // An FWC image contains one program, which begins at the read position of the file. The header of this program says
-    // where the signed data end. In FWC images, the key block begins 216 bytes before this end.
-    constexpr int64_t DISTANCE_FROM_END = 216;
-    constexpr int64_t READ_POSITION = 0;  // counts from the start of the program
+    constexpr int64_t DISTANCE_FROM_END = 216;  // a rule of the file format; other programs have a different distance
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return calculateKeyBlockOffsetInProgram(program, DISTANCE_FROM_END, READ_POSITION, offset);
+    return findKeyBlockFromStartOfProgram(program, DISTANCE_FROM_END, offset);
 }
 
 // Checks the signature of an image, or of a file with a single program. Returns 0 if its key block is signed and
@@ -155,10 +154,12 @@ uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* sign
 }
 
 // Returns 0 if the program is signed, and names a known key. Otherwise, returns a failure.
-uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader)
+uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag,
+                             uint8_t isReadPositionInHeader)
 {
-    return checkImageHasKnownKey(
-        file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfProgram(header, isBeforeEndOfHeader, offset); });
+    return checkImageHasKnownKey(file, signedFlag, [&](int32_t& offset) {
+        return findKeyBlockOfProgram(header, isReadPositionInHeader, offset);
+    });
 }
 
 // Returns 0 if the FWC image is signed, and names a known key. Otherwise, returns a failure.
@@ -208,7 +209,8 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
 
 uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
 {
-    // The boot code for other families is not checked.
+    // Pellix adapters and Quenor adapters (FAMILY_QUENOR) need different boot code. For other families, nothing is
+    // checked.
     constexpr uint32_t CHECKED_FAMILIES[] = {0xF100, 0xF104, 0xF10B, 0xF111, 0xF112, 0x338F, FAMILY_QUENOR};
     constexpr size_t DEVICE_ID_OFFSET = 6;
     if (!std::ranges::count(CHECKED_FAMILIES, family))

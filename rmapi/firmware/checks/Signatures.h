@@ -57,18 +57,19 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // - RM_STATUS_ERROR_INVALID_ARG if the header is null,
 // - any other value if the file cannot be read.
 //
-// The offset counts from the first byte after the header. If isBeforeEndOfHeader is true, it counts from a position
-// 4 bytes before this byte. The caller must bring the file to this position before it reads the block.
-constexpr bool AFTER_HEADER = false;  // a value for isBeforeEndOfHeader
+// The offset counts from the read position of the file, which must be the first byte after the header. For a program,
+// it can also be the last word of the header. Then isReadPositionInHeader must be true.
+constexpr bool AFTER_HEADER = false;  // a value for isReadPositionInHeader
 uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset);
-uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);
+uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset);
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 
 // These functions check that an image or program is signed, and that its key block contains the name of a known key.
 // They return 0 if this is true, and IMAGE_NOT_SIGNED or a failure of the functions above if not. They do not change
 // the read position of the file.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag);
-uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader);
+uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag,
+                             uint8_t isReadPositionInHeader);
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag);
 
 constexpr size_t PCI_DATA_SIZE = 28;

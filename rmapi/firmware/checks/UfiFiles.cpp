@@ -54,7 +54,8 @@ static void logField(const char* name, uint32_t value)
 template <size_t N>
 static void logField(const char* name, const char (&text)[N])
 {
-    rm_fprintf(LogFp, "%s: %s\n", name, std::string(text, N).c_str());
+    const std::string terminatedText(text, N);  // the field may have no terminating zero
+    rm_fprintf(LogFp, "%s: %s\n", name, terminatedText.c_str());
 }
 
 static void logController(const ufi_controller& controller)
@@ -225,7 +226,7 @@ RM_STATUS VerifyUFIFileSize(const char* path)
 
 RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset)
 {
-    constexpr char COOKIE[] = "*** QK FLAS\0\0\0\0\0H DIRECTORY *** ";
+    constexpr char COOKIE[] = "*** QK FLAS\0\0\0\0\0H DIRECTORY *** ";  // two texts of 16 bytes
     constexpr size_t COOKIE_SIZE = sizeof out->cookie;
     if (!path || !out)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -233,7 +234,7 @@ RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOf
     const ImageFile file = openUfiFile(path, __func__);
     if (!file || !seekTo(file.get(), startOffset))
         return RM_STATUS_ERROR_READING_RESOURCE;
-    // The flash directory begins with the cookie.
+    // The flash directory begins with the cookie, whose distance from startOffset is a multiple of COOKIE_SIZE.
     char piece[COOKIE_SIZE];
     do {
         if (fread(piece, COOKIE_SIZE, 1, file.get()) != 1)

@@ -37,7 +37,7 @@ protected:
     }
 
     // Images contain an id, which says for which adapters they were built. These ids are for Pellix adapters.
-    static constexpr uint8_t KERNEL_ID = 0x78, OVERLAY_ID = 0x73, BOOT_ID = 0x79, LOADER_ID = 0x30;
+    static constexpr uint8_t KERNEL_ID = 0x78, TOOL_ID = 0x78, OVERLAY_ID = 0x73, BOOT_ID = 0x79, LOADER_ID = 0x30;
 
     const sim::Port& pellix = port(PELLIX);
     const sim::Port& signedPellix = port(PELLIX_S);  // accepts only signed firmware
@@ -85,7 +85,8 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 
 TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
 {
-    // The adapter runs the new firmware (3.21a5), and keeps the old program (2.02a2) in its flash.
+    // createPrgImage() creates firmware with the version 3.21a5, or boot code with the version 6.13b2. The adapter runs
+    // the new firmware, and keeps the old program (2.02a2) in its flash.
     ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
@@ -98,9 +99,9 @@ TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
         downloadFirmware(pellix, "test.prg", image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"})),
         RM_STATUS_OK);
 
-    // Tools and programs for other adapters are refused.
+    // Tools (utilities) are refused, and so are programs for other adapters.
     EXPECT_EQ(downloadFirmware(pellix, "tool.prg",
-                               image::createPrgImage({.type = Utility, .id = KERNEL_ID, .version = "1.10a1"})),
+                               image::createPrgImage({.type = Utility, .id = TOOL_ID, .version = "1.10a1"})),
               RM_STATUS_ERROR);
     EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
 
@@ -123,7 +124,7 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
     // The image contains an SLI-2 overlay, a tool (utility), and twelve test programs.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     std::vector<image::Program> programs = {image::getProgramOfFamily(PELLIX, Sli2, NEW_RELEASE),
-                                            {.type = Utility, .id = KERNEL_ID, .version = "1.10a1"}};
+                                            {.type = Utility, .id = TOOL_ID, .version = "1.10a1"}};
     for (uint8_t id = 1; id <= 12; ++id)
         programs.push_back({.type = Test, .id = id, .version = "1.10a1", .size = 64});
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(OVERLAY_ID, "3.21a5", programs)), RM_STATUS_OK);
@@ -192,8 +193,9 @@ TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
     ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
     EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // A mark of the port says whether the flash contains a kernel that the adapter does not run yet. This call cannot
-    // read the mark, because it does not hold the semaphore of the port. So it writes the kernel to be safe.
+    // After a download of a kernel, the port has the mark KERNEL_WRITTEN until the adapter restarts. The next call does
+    // not hold the semaphore of the port, so it cannot read the mark, and writes the kernel to be safe.
+    // UpdateDraxilFirmware() is for adapters of all families.
     EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
     EXPECT_GT(countAreaCommands(pellix), 0u);
 }
@@ -366,8 +368,9 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
 
 TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 {
-    // The device id and the chip of an adapter decide to which family it belongs. Each family accepts firmware with
-    // certain ids. The test downloads an image with each of these ids.
+    // A flat image is for adapters whose flash is not divided into areas. The device id and the chip of an adapter
+    // decide to which family it belongs. Each family accepts firmware with certain ids. The test downloads an image
+    // with each of these ids.
     const struct {
         uint16_t family;
         uint16_t deviceId;
@@ -537,15 +540,15 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
     constexpr size_t ADDITIONAL_WORD = 4;  // precedes the first program
     constexpr size_t FIRST_PROGRAM = image::HEADER_SIZE + ADDITIONAL_WORD, PROGRAM_SIZE = 1024;
     constexpr size_t SECOND_PROGRAM = FIRST_PROGRAM + PROGRAM_SIZE;  // its first word is its length
+    constexpr size_t UNUSED_WORD_OF_HEADER = 100, WORD_OF_CODE = SECOND_PROGRAM + 100;
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
     // Some of the files are damaged, and others are complete, but not suitable for the adapter. In each file, a correct
     // kernel precedes the image with the fault. The download must find the fault before it writes the kernel. So at the
     // end of this test, the adapter must be unchanged.
     //
-    // A file can contain several images, whatever its extension is. But the extension decides which check must find the
-    // fault. In a .all file, CheckOskeltImageFile() checks all images. In a .dwc file, it only checks the first image,
-    // and checkAllImages() must find the fault.
+    // Two functions check the images. CheckOskeltImageFile() must find the fault in a .all file. In a .dwc file, it
+    // only checks the first image, so checkAllImages() must find the fault.
     constexpr size_t HALF_HEADER = image::HEADER_SIZE / 2 - 4;  // joinImages() appends a checksum of 4 bytes
     const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
@@ -556,7 +559,7 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
     } rows[] = {
         {.fault = "a program with a wrong checksum",
          .name = "a.all",
-         .secondImage = createDamagedImage(SECOND_PROGRAM + 100, 0, NEW_CHECKSUM),
+         .secondImage = createDamagedImage(WORD_OF_CODE, 0, NEW_CHECKSUM),
          .expectedStatus = RM_STATUS_ERROR},
         {.fault = "a program that is longer than the image",
          .name = "a.all",
@@ -568,7 +571,7 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
          .expectedStatus = RM_STATUS_ERROR},
         {.fault = "an image with a wrong checksum",
          .name = "a.dwc",
-         .secondImage = createDamagedImage(100, 1, OLD_CHECKSUM),
+         .secondImage = createDamagedImage(UNUSED_WORD_OF_HEADER, 1, OLD_CHECKSUM),
          .expectedStatus = RM_STATUS_ERROR},
         {.fault = "an image that ends in its header",
          .name = "a.dwc",
@@ -628,10 +631,11 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
-        // After the completed commands, all others report success, but have no effect. So the adapter reports the same
-        // progress again and again, and the download must give up. Each of these commands takes a second. So the time
-        // limit for erasing, which is two minutes, ends after about 120 commands. The clock of the simulated host runs
-        // 50 times faster, so the test takes only a few seconds.
+        // After the completed commands, all others report success, but have no effect, and the download must give up.
+        //
+        // While the adapter writes, the download ends at the first command without an effect. While the adapter erases,
+        // the download has a time limit of two minutes. Each command takes a second, so the limit ends after about 120
+        // commands. The clock of the simulated host runs 50 times faster, so the test takes only a few seconds.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,

@@ -106,8 +106,9 @@ void failWhileFlashIsWritten(const sim::Port& port)
 RM_STATUS enablePort(HBA_NAME port)
 {
     uint8_t activation = 0;
-    const RM_STATUS status = RM_SetPortEnabled(LOCAL_HOST, port, true, &activation);
-    return status || activation == PARAM_AT_ONCE ? status : activation;
+    if (const RM_STATUS failed = RM_SetPortEnabled(LOCAL_HOST, port, true, &activation))
+        return failed;
+    return activation == PARAM_AT_ONCE ? RM_STATUS_OK : activation;
 }
 
 // Reads the attributes of the port, and returns only the status. The attributes do not matter: the call is one of those

@@ -10,14 +10,14 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
     // The process of a download is killed at different moments. The flash of this adapter has no space for a second
     // program. So the download first deletes the old program. If the process is killed before the new program is
-    // complete, the adapter still runs, but could not start again. So the next process must not reset it.
+    // complete, the adapter still runs, but could not start again. So the next process must not reset this half-written
+    // adapter, even if the port has the mark RESET_DUE, which requests a reset.
     constexpr int DRIVER_FAILURE = 1;
     sim::Port& adapter = port(PELLIX);
     const std::string file = createPrgImage(PELLIX, Firmware, {.version = "3.21a5", .programSize = 512});
     const auto downloadFile = [&] { return downloadFirmware(adapter, "a.prg", file); };
 
-    // The port has no link, so the download switches it to loopback mode. The mark RESET_DUE says that the port already
-    // needs a reset before the download.
+    // The port has no link, so the download switches it to loopback mode.
     const auto prepareAdapter = [&] {
         simulatedAdapters().restoreInitialState();
         adapter.changeSetting("flash-capacity", "0x21000");
@@ -26,10 +26,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         // waits for the port. The port is free, so no wait is necessary.
         SlotLock(unsigned(adapter->board), SlotLock::Clock::now()).setCrashRecoveryMarks(RESET_DUE);
     };
-    // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port, before the download
-    // begins. SetBrdEnv is a part of this reset. It must fail in this test, so that the port keeps its mark during the
-    // download. Then the next process finds the mark and a half-written adapter, and the test can check that it does
-    // not reset this adapter.
+    // The library would already reset the port before the download, and clear the mark RESET_DUE. But the call
+    // SetBrdEnv, which is a part of this reset, fails. So the next process still finds the mark.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();

@@ -80,7 +80,7 @@ protected:
             .prepare = prepareAdapter,
             .operation = [&] { return downloadWithLock(adapter, path); },
             .check = checkAdapter,
-            .sampleAbove = 6,
+            .maxSimilarCalls = 6,
             // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
@@ -230,7 +230,7 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
             .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
             // This saves time: if the download makes the same call more than four times, only the first, the middle and
             // the last of these calls fail.
-            .sampleAbove = 4,
+            .maxSimilarCalls = 4,
             .isLasting = true,
             .filter = [&](const sim::Call& call) { return call.board == adapter->board; },
         });
@@ -296,7 +296,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
     for (const uint16_t device : {PELLIX, PELLIX_S}) {
         SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
-        const auto writeAllFile = [&](const char* firmware, const char* bootCode) {
+        const auto writeCompleteFirmwareFile = [&](const char* firmware, const char* bootCode) {
             constexpr size_t PROGRAM_SIZE = 512;
             const image::KeyIndex key = device == PELLIX_S ? image::KeyIndex(KEY) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
@@ -314,8 +314,8 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
         };
 
         // First, the file of the old version is downloaded, so that all programs of the adapter come from this file.
-        const std::string oldFile = writeAllFile(adapter->firmwareVersion, adapter->optionRomVersion),
-                          newFile = writeAllFile(NEW_FIRMWARE, NEW_BOOT_CODE);
+        const std::string oldFile = writeCompleteFirmwareFile(adapter->firmwareVersion, adapter->optionRomVersion),
+                          newFile = writeCompleteFirmwareFile(NEW_FIRMWARE, NEW_BOOT_CODE);
         ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
         const std::string oldVersions = readRunningVersions();
 
@@ -333,7 +333,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
                 },
             // This saves time: if the download makes the same call more than three times, only the first, the middle
             // and the last of these calls fail.
-            .sampleAbove = 3,
+            .maxSimilarCalls = 3,
             // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
@@ -344,7 +344,8 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
     // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
     // because the adapter would use it instead of the boot area. The test repeats the download once for each of its
-    // driver calls, and lets this call fail.
+    // driver calls, and lets this call fail. A failed download can leave the boot area half-written
+    // (OVER_OLD_PROGRAMS). Then the next download must repair the area.
     constexpr size_t SIZE = 512;
     constexpr uint8_t BOOT_ID = 0x79;  // the id of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {

@@ -21,7 +21,7 @@ using Clock = std::chrono::steady_clock;
 static Clock::duration commandTime;
 
 // Calls the function of the driver library with this name, which dlsym() finds, and measures its time. The template
-// argument is the type of this function.
+// argument is the type of this function. Each function needs its own type, because `real` exists once for each type.
 template <typename Function, typename... Arguments>
 static int callDriverAndMeasure(const char* name, Arguments... arguments)
 {
@@ -76,7 +76,8 @@ static void measureDownload(benchmark::State& state, uint16_t device, const char
     state.counters["times bare"] = std::chrono::duration<double>(totalTime) / commandTime;
 }
 
-// The argument of each benchmark is the size of the file in MB.
+// Downloads a .all file, which contains the complete firmware of an adapter. The argument of each benchmark is the size
+// of the file in MB.
 static void downloadAllFile(benchmark::State& state)
 {
     // Nearly the whole file consists of the four programs of a Pellix adapter.

@@ -135,7 +135,8 @@ TEST_F(Download, HostMustBeRestartedIfTheResetDoesNotActivateTheFirmware)
     // The reset reports a failure, but the adapter has restarted. After a failure, the library does not wait for the
     // adapter, so the simulated restart must take no time.
     newer.changeSetting("restart-ms", "0");
-    sim::injectFault({.board = newer->board, .call = "KDL_ResetAdapter", .result = KDL_FAILED, .takesEffect = true});
+    sim::injectFault(
+        {.board = newer->board, .call = "KDL_ResetAdapter", .result = KDL_FAILED, .callTakesEffect = true});
     EXPECT_EQ(downloadFirmware(newer, "new.grp", grp), RM_STATUS_OK);
 }
 
@@ -306,12 +307,12 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
     // before it writes anything. If it read the list again after it has written the kernel, it could refuse the
     // programs. Then the adapter would have a new kernel and old programs.
 
-    // In this test, a second read of the list would have another result than the first one. The list contains only
-    // programs of another family, but it cannot be read when the download checks the file. So the download accepts the
-    // file. Two faults are necessary, because the library can read the list by GetVPDInfo() or by a mailbox command.
+    // The list of this adapter contains only programs of another family. But when the download begins, the list cannot
+    // be read. So the download accepts the file. Two faults are necessary, because the library can read the list by
+    // GetVPDInfo() or by a mailbox command.
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");
-    RizClearCNAMgmt();  // so that the library reads the product data again
-    const int readFaults[] = {
+    RizClearCNAMgmt();  // removes the product data that the library has already read
+    const int faultsThatHideList[] = {
         sim::injectFault({.board = older->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED}),
         sim::injectFault({.board = older->board,
                           .call = "KDL_IssueMboxWithRetryEx",
@@ -331,7 +332,7 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
         return downloadFirmware(older, "a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     });
     firstErase.waitUntilCallIsMade();
-    std::ranges::for_each(readFaults, sim::removeFault);
+    std::ranges::for_each(faultsThatHideList, sim::removeFault);
     firstErase.release();
     EXPECT_EQ(status.get(), RM_STATUS_OK);
     EXPECT_EQ(older->firmwareVersion, NEW_RELEASE.version);
@@ -361,7 +362,7 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
          .name = "a.grp",
          .content = image::createSli4FirmwareImage(DIREZOV_FCOE, "14.2.1.7"),
          .writeCommand = WRITE_OBJECT,
-         .parentStatus = RM_STATUS_ERROR_REBOOT_REQUIRED,
+         .parentStatus = RM_STATUS_ERROR_REBOOT_REQUIRED,  // a success: the new firmware starts after a reboot
          .childStatus = RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS},
     };
     for (const auto& row : rows) {
@@ -575,18 +576,17 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
               RM_STATUS_ERROR);
     sim::removeAllFaults();
 
-    // The driver restarts, and gives the adapter a different board number. The library must still know that the kernel
-    // in flash is half written, because it stores this for the adapter, and not for the board number (see
-    // HalfWritten.h). So it must write the kernel of the first file again, although the adapter runs this version.
+    // The driver restarts, and gives the adapter a different board number. The adapter must still count as
+    // half-written. So the download must write the kernel of the first file again, although the adapter runs this
+    // version.
     const int formerBoard = older->board;
     std::swap(older->board, newer->board);
     initializeLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(older)) << "the flash must contain a complete kernel";
 
-    // The failed download has also set the mark KERNEL_WRITTEN. Such a mark belongs to a board number (see
-    // SemaphoresMarks.h), so the former number still has it. Clears this mark, because the next test needs a port
-    // without marks.
+    // Clean up for the next test: the failed download has also set the mark KERNEL_WRITTEN, which belongs to the former
+    // board number.
     const AdapterLock lock(formerBoard);
     clearCrashRecoveryMarks(formerBoard, KERNEL_WRITTEN);
 }
@@ -596,7 +596,7 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
     // A download to the newer adapter was interrupted, so this adapter is half written. Then the driver restarts, and
-    // the older adapter gets its board number. The older adapter must not count as half-written.
+    // both adapters exchange their board numbers. The older adapter must not count as half-written now.
     {
         const AdapterLock lock(newer->board);
         beginReplacingFirmwarePart(newer->board, ALL_PARTS);
@@ -605,7 +605,7 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     initializeLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
 
-    // The adapter has no SLI-3 overlay, and its wake-up record does not name one.
+    // Remove the SLI-3 overlay of the older adapter from the wake-up record and from the flash.
     WakeupRecord record;
     ASSERT_EQ(ReadWakeupParms(older->board, &record), 0u);
     record.sli3 = {};
@@ -620,8 +620,8 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
     EXPECT_EQ(countResets(older), 2u) << "one reset after each successful download";
 
-    // beginReplacingFirmwarePart() has marked the newer adapter as half-written at the start of this test. Removes this
-    // mark, because later tests need complete adapters.
+    // Clean up for the next test: the newer adapter still counts as half-written. endPart() is the opposite of
+    // beginReplacingFirmwarePart().
     const AdapterLock lock(newer->board);
     endPart(newer->board, ALL_PARTS);
 }
@@ -638,7 +638,7 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
         auto waiting = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
         while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)  // the last call before the download waits
             std::this_thread::yield();
-        UncutWork::forbidNewWorkAndWait();  // as the library does when it ends
+        UncutWork::forbidNewWorkAndWaitForRunningWork();  // as the library does when it ends
         EXPECT_EQ(waiting.get(), RM_STATUS_ERROR_HBA_BUSY);
     };
     EXPECT_TRUE(canBeDoneWithin(60s, endLibraryDuringWait));

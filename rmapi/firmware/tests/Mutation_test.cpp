@@ -157,12 +157,12 @@ TEST_F(Mutation, DamagedFilesForNewerAndConvergedAdaptersCauseNoCrash)
 {
     constexpr uint32_t VENDOR = 0xFD1F, NO_SUBSYSTEM = 0, REVISION = 16;
     constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
-    constexpr uint32_t OTHER_DEVICE = 0x0700;
+    constexpr uint32_t DEVICE_IN_HEADER = 0x0700;  // none of these devices, so that the library reads the whole list
     const sim::Port& adapter = port(DIREZOV_G5);
     const std::string grp = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", 1024),
                       ufi = image::createUfiImage({.build = "2 2.7",
                                                    .vendor = VENDOR,
-                                                   .device = OTHER_DEVICE,
+                                                   .device = DEVICE_IN_HEADER,
                                                    .controllerIds = {CONVERGED_DEVICES[0]}});
     // In each round, damage() cuts the files short, changes a random bit, or changes a length in a header.
     for (int round = 0; round < 100; ++round) {

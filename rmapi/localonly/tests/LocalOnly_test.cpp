@@ -79,9 +79,11 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
     EXPECT_EQ(readAttributes(), "");
     EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
 
-    // The library can be started again. Each start writes a line with the text "(dudivarid)" to the log.
+    // The library can be started again.
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
+
+    // The log contains the name that the library writes when it starts.
     EXPECT_THAT(readFileContent("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
 }
 

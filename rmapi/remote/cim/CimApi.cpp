@@ -1,11 +1,11 @@
 #include "rmapi/remote/cim/CimApi.h"
 
-// Defines a function for each name in the list CIM_CALLS (see CimApi.h).
 #define CIM_DEFINE(name)                      \
     RM_STATUS name(...)                       \
     {                                         \
         return RM_STATUS_ERROR_NOT_SUPPORTED; \
     }
+// Defines a function for each name in the list CIM_CALLS (see CimApi.h). CIM hosts do not support these functions.
 CIM_CALLS(CIM_DEFINE)
 
 // RM_GetHBAFeature() calls this function for a CIM host. No capability is read, so the variable of the caller keeps the

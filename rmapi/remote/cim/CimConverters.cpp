@@ -358,11 +358,7 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
     // The list of keywords ends at the first keyword or value that is empty.
-    //
-    // After the entry of a keyword, the buffer needs only one free byte, for the zero byte that ends the product data.
-    // The entries above use the default value of add(), which is 3 free bytes. Callers can see this difference, because
-    // it decides which buffers are too small. So do not change it.
-    constexpr size_t END_SIZE = 1;
+    constexpr size_t END_SIZE = 1;  // fewer free bytes than after the entries above; callers depend on this difference
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)
             entries.add(text(from.keywords[i]), text(from.values[i]), END_SIZE);

@@ -36,13 +36,13 @@ static std::string makeHostTableKey(const char* address)
     return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
 }
 
-// Locks the table, and passes it to `function`. Returns RM_STATUS_OK if `function` returns true. Returns
-// RM_STATUS_ERROR if `function` returns false, or if there is no table.
+// Locks the table, and passes it to `function`. Returns the status that `function` returns, or RM_STATUS_ERROR if there
+// is no table.
 template <typename Function>
 static RM_STATUS runWithLockedHostTable(const Function& function)
 {
     std::lock_guard lock(tableLock);
-    return table && function(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return table ? function(*table) : RM_STATUS(RM_STATUS_ERROR);
 }
 
 RM_STATUS InitCimLookupTable()
@@ -61,9 +61,9 @@ RM_STATUS DeleteCimLookupTable()
 
 RM_STATUS ClearCimLookupTable()
 {
-    return runWithLockedHostTable([](CimHosts& hosts) {
+    return runWithLockedHostTable([](CimHosts& hosts) -> RM_STATUS {
         hosts.clear();
-        return true;  // becomes RM_STATUS_OK
+        return RM_STATUS_OK;
     });
 }
 
@@ -73,17 +73,21 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
     if (!credentials)
         return RM_STATUS_ERROR;
     const std::string key = makeHostTableKey(credentials->address);
-    return runWithLockedHostTable([&](CimHosts& hosts) {
+    return runWithLockedHostTable([&](CimHosts& hosts) -> RM_STATUS {
         switch (operation) {
-            case CIM_HOST_ADD:
-                return hosts.try_emplace(key, *credentials).second;
-            case CIM_HOST_REMOVE:
-                return hosts.erase(key) > 0;
+            case CIM_HOST_ADD: {
+                const bool isNew = hosts.try_emplace(key, *credentials).second;
+                return isNew ? RM_STATUS_OK : RM_STATUS_ERROR;
+            }
+            case CIM_HOST_REMOVE: {
+                const bool wasInTable = hosts.erase(key) > 0;
+                return wasInTable ? RM_STATUS_OK : RM_STATUS_ERROR;
+            }
             case CIM_HOST_REPLACE:
                 hosts.insert_or_assign(key, *credentials);
-                return true;
+                return RM_STATUS_OK;
             default:
-                return false;
+                return RM_STATUS_ERROR;
         }
     });
 }
@@ -92,30 +96,30 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 {
     if (!address || !credentials)
         return RM_STATUS_ERROR;
-    return runWithLockedHostTable([&](const CimHosts& hosts) {
+    return runWithLockedHostTable([&](const CimHosts& hosts) -> RM_STATUS {
         const auto host = hosts.find(makeHostTableKey(address));
         if (host == hosts.end())
-            return false;
+            return RM_STATUS_ERROR;
         *credentials = host->second;
-        return true;
+        return RM_STATUS_OK;
     });
 }
 
 RM_STATUS GetCimCount(uint32_t* count)
 {
-    return runWithLockedHostTable([=](const CimHosts& hosts) {
+    return runWithLockedHostTable([=](const CimHosts& hosts) -> RM_STATUS {
         *count = uint32_t(hosts.size());
-        return true;
+        return RM_STATUS_OK;
     });
 }
 
 // Copies the hosts of the table into the caller's entries. Returns RM_STATUS_ERROR if a host cannot be copied, because
-// the pointer to its entry is null: runWithLockedHostTable() converts the result `false` into this status.
+// the pointer to its entry is null.
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (!credentials || count == 0)
         return RM_STATUS_ERROR;
-    return runWithLockedHostTable([=](const CimHosts& hosts) {
+    return runWithLockedHostTable([=](const CimHosts& hosts) -> RM_STATUS {
         bool isComplete = true;
         auto host = hosts.begin();
         for (CIMCredentials* entry : std::span(credentials, count)) {
@@ -127,7 +131,7 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
             if (hasHost)
                 ++host;
         }
-        return isComplete;
+        return isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
     });
 }
 

@@ -8,21 +8,15 @@
 // copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
 // must be converted.
 
-// Lists all 32-bit words from the first member to the last. FIELD_RANGE(first, last) also lists all members from the
-// first to the last, but only if they have the same type. WORDS_FROM_TO() works for members of different types, for
-// example numbers and records that consist of numbers.
-#define WORDS_FROM_TO(first, last) \
-    makeNumbersField<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+// WORDS_FROM_TO(first, last) lists all members from the first to the last. They consist of 32-bit numbers.
+SENT_FIELDS(RM_BOOT_PARAM, WORDS_FROM_TO(Value, Max))
 
-// The fields whose byte order is converted when a record is sent or received
-SENT_FIELDS(RM_BOOT_PARAM, FIELD_RANGE(Value, Max))
-
-SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELD_RANGE(TargetDid, Lun))
+SENT_FIELDS(RM_BOOT_DEVICE_X86, WORDS_FROM_TO(TargetDid, Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS_FROM_TO(Configured, Topology),
             WORDS_FROM_TO(AutoBootSectorEnabled, StartUnitCommandEnabled), FIELD(BootDevices))
 
 SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(DefaultAlpa, SfsEnabled),
-            FIELD_RANGE(TargetDid, Lun), makeRecordField<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+            WORDS_FROM_TO(TargetDid, Lun), makeRecordField<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 
 SENT_FIELDS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(FABLEnabled, ResetDelayTimer),
@@ -30,8 +24,7 @@ SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_
 
 SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
 SENT_FIELDS(EFI_NVME_STRUCT, WORDS_FROM_TO(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
-// The list for RM_BOOT_PARAMS_EFI above does not contain reserved2. But in this second version of the record, reserved2
-// is converted too.
+// reserved2 is converted only in this second version of the record. The reason for this difference is not known.
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
 // Copies the record, and then converts the fields that SENT_FIELDS() lists for it: from the byte order of this host to

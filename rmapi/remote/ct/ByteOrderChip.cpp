@@ -39,8 +39,7 @@ uint32_t UnpackData32(const uint8_t** position)
 // SENT_FIELDS() defines the list of a whole record. FIELD_LIST() defines the list of a part of a record.
 
 // PfcFlag and the three reserved bytes after it are packed as one 32-bit number.
-SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version),
-            makeNumbersField<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)), FIELD(DcbxMode))
+SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version), WORDS_FROM_TO(PfcFlag, reserved), FIELD(DcbxMode))
 SENT_FIELDS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
 // operational and configured are records that begin with a group count. The packed form contains each of these counts
 // twice: once before the record, and once within the record.
@@ -57,9 +56,11 @@ FIELD_LIST(ChipFipOn, RM_CHIP_FIP_PARAMS, FIELD(on.FabricName), FIELD(on.SwitchN
            FIELD(on.preferredAddressing), FIELD(on.value), FIELD(on.VlanId))
 FIELD_LIST(ChipFcfHead, RM_CHIP_FCF_LIST, FIELD(count), FIELD(value))
 }  // namespace
-// The packed form contains value7 before value6. The meanings of the fields whose names have a number are not known.
+// An FCoE forwarder. value7 is packed before value6. The meanings of name, value and the similar fields are not known.
 SENT_FIELDS(RM_CHIP_FCF_ENTRY, FIELD(Mac), FIELD(value), FIELD(name), FIELD(name2), FIELD(value2), FIELD(value3),
             FIELD(value4), FIELD(value5), zeros(2), FIELD(value7), FIELD(value6))
+
+// ---- Functions that pack and unpack the records above
 
 // Packs the settings for priority flow control and DCBX ("additional CEE parameters").
 void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire)

@@ -83,6 +83,7 @@ SENT_FIELDS(RM_EVENTLOG_MODULE, FIELD(destinations), TEXT_OF(ModuleString, sizeo
 SENT_FIELDS(RM_EVENTLOG_CONFIG_ALL, FIELD_RANGE(MaxLogEntries, destinations),
             TEXT_OF(LoggingType, sizeof(Record::LoggingType)), FIELD(modules))
 
+// Define the functions that ByteOrder.h lists, for example swap_CeeLldp(). Each converts one type of record or list.
 SWAP_CNA_RECORDS(SWAP_RECORD)
 SWAP_CNA_LISTS(SWAP_LIST)
 

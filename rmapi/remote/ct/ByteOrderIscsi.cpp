@@ -1,6 +1,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
+// SENT_FIELDS() lists the fields of a record that are sent. RecordFields.h explains this macro and its arguments, such
+// as BITS_OF(). The headers of the records say which fields have no known meaning, such as `value`.
 SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication
@@ -50,6 +52,7 @@ SENT_FIELDS(_RM_NIC_CONFIG, FIELD(value), FIELD(IPAddress), FIELD(SubnetMask), F
             FIELD(VLANID), FIELD_RANGE(VLANEnabled, value4))
 SENT_FIELDS(_RM_ROUTE_TABLE_ENTRY, FIELD(isIpv6), FIELD(IPAddress), FIELD(SubNetMask), FIELD(Gateway))
 
+// Define the functions that ByteOrder.h lists, for example swap_NicConfig(). Each converts one type of record or list.
 SWAP_ISCSI_RECORDS(SWAP_RECORD)
 SWAP_ISCSI_LISTS(SWAP_LIST)
 
@@ -70,17 +73,18 @@ void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 
 namespace {
 FIELD_LIST(QosHead, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
-FIELD_LIST(QosLimitsOfKind1, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
-FIELD_LIST(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
+FIELD_LIST(QosLimitInBits, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
+FIELD_LIST(QosLimitsInBytesAndIos, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
 }  // namespace
 
-// The record itself also contains `valid` and `kind`. But it can be in network order, so the caller passes their values
-// in host order. RmIscsiNetwork.h describes the two kinds of limits.
+// Converts the bandwidth limits of a port. The record itself also contains `valid` and `kind`. But it can be in network
+// order, so the caller passes their values in host order.
 void swap_QoSInfo(_RM_QOS_INFO* to, const _RM_QOS_INFO* from, uint16_t valid, uint16_t kind)
 {
+    constexpr uint16_t BITS_PER_SECOND = 1, BYTES_AND_IOS_PER_SECOND = 2;  // values of `kind`
     convertFieldsByteOrder(to, from, QosHead::FIELDS);
-    if (valid == 1 && kind == 1)
-        convertFieldsByteOrder(to, from, QosLimitsOfKind1::FIELDS);
-    if (valid == 1 && kind == 2)
-        convertFieldsByteOrder(to, from, QosLimitsOfKind2::FIELDS);
+    if (valid == 1 && kind == BITS_PER_SECOND)
+        convertFieldsByteOrder(to, from, QosLimitInBits::FIELDS);
+    if (valid == 1 && kind == BYTES_AND_IOS_PER_SECOND)
+        convertFieldsByteOrder(to, from, QosLimitsInBytesAndIos::FIELDS);
 }

@@ -41,6 +41,7 @@ uint32_t GetOOBTimeout()
 
 // ---- Headers
 
+// Returns the first fields of a header in host order. parseCtPreamble() does the same for a header in network order.
 static CtPreamble loadPreamble(const uint8_t* request)
 {
     return loadLe<CtPreamble>(request);
@@ -234,11 +235,12 @@ static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t hand
 }
 
 // Connects to the agent, sends the request, and waits for the reply. If the connection is lost, connects again, and
-// sends the request a second time. Returns an error if the request was not sent. Returns RM_STATUS_OK if the request
-// was sent. Then *outcome is RM_STATUS_OK if a reply arrived, or an error that says why no reply arrived.
+// sends the request a second time. Returns RM_STATUS_OK if a reply arrived, or an error that says why not. *wasSent
+// says whether the request was sent.
 static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin,
-                                          uint32_t replyCapacity, RM_STATUS* outcome)
+                                          uint32_t replyCapacity, bool* wasSent)
 {
+    *wasSent = false;
     const uint16_t opcode = loadPreamble(command.request).command;
     Frame frame(command);
     if (needsLogin)
@@ -264,8 +266,8 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
     if (sendStatus == OOB_OK)
         traceCtMessage("IssueMgmtCmd: CT Response", opcode, true, command.reply,
                        std::min(*command.replySize, replyCapacity));
-    *outcome = toRmStatus(sendStatus);
-    return RM_STATUS_OK;
+    *wasSent = true;
+    return toRmStatus(sendStatus);
 }
 
 // Returns an error if the agent does not accept requests from this host or user. Returns RM_STATUS_OK for all other
@@ -293,9 +295,9 @@ static RM_STATUS findAccessError(const CtPreamble& reply)
 // Sends the request, and repeats it if the agent rejects the digest of the login. The agent rejects the digest if
 // another process has requested a newer key, or if the agent has already received this request but its reply was lost.
 //
-// Returns an error if the request was not sent. Returns RM_STATUS_OK if the request was sent. Then *outcome is an error
-// if no reply arrived, or if the agent does not accept requests from this host or user.
-static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
+// Returns an error if no reply arrived, or if the agent does not accept requests from this host or user. *wasSent says
+// whether the request was sent.
+static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_INFO& peer, bool* wasSent)
 {
     constexpr int MAX_ATTEMPTS = 3;
     constexpr std::chrono::seconds LONGEST_WAIT(30);
@@ -315,14 +317,11 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
 
     const uint32_t replyCapacity = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        const RM_STATUS status = sendRequestWithReconnect(command, peer, needsLogin, replyCapacity, outcome);
-        if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
-            return status;
+        if (const RM_STATUS failed = sendRequestWithReconnect(command, peer, needsLogin, replyCapacity, wasSent))
+            return failed;
         const CtPreamble reply = parseCtPreamble(command.reply);
-        if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS) {
-            *outcome = findAccessError(reply);
-            return RM_STATUS_OK;
-        }
+        if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS)
+            return findAccessError(reply);
     }
 }
 
@@ -336,9 +335,10 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (RM_STATUS status = findIpAddress(command.host, &peer))
         return status;
 
-    RM_STATUS outcome;  // the result of the request, if it was sent
-    if (const RM_STATUS notSent = sendUntilDigestAccepted(command, peer, &outcome))
-        return notSent;  // not logged, because hosts that are switched off would fill the log
+    bool wasSent = false;
+    const RM_STATUS outcome = sendUntilDigestAccepted(command, peer, &wasSent);
+    if (!wasSent)
+        return outcome;  // not logged, because hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     // Without the trace flag, only failures are logged.
     if (isTracing(TRACE_REMOTE) || outcome != RM_STATUS_OK)
@@ -346,8 +346,8 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     return outcome;
 }
 
-// Sends a management request, and waits for its reply. For the caller, the headers and the first words of the payloads
-// are in host order.
+// Sends a management request, and waits for its reply. For the caller, the headers are in host order, and so are the
+// first words of the payloads. getSwapCounts() says how many words these are.
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds)
 {
@@ -356,21 +356,22 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
     const CtPreamble preamble = loadPreamble(message);
     // In a request to the management service of a fabric, only the header is in host order, and not the payload.
     const bool isForFabric = preamble.gsType == CT_TYPE_FABRIC && preamble.gsSubtype == CT_SUBTYPE_MANAGEMENT;
-    uint32_t requestWords = 0, replyWords = 0;
+    uint32_t requestPayloadWords = 0, replyPayloadWords = 0;
     if (!isForFabric)
-        getSwapCounts(preamble.command, &requestWords, &replyWords);
+        getSwapCounts(preamble.command, &requestPayloadWords, &replyPayloadWords);
 
     const RM_STATUS status = sendCtCommand({.host = host,
                                             .port = port,
                                             .request = message,
                                             .requestSize = requestSize,
-                                            .hostOrderWords = requestWords,
+                                            .hostOrderWords = requestPayloadWords,
                                             .reply = reinterpret_cast<uint8_t*>(reply),
                                             .replySize = replySize,
                                             .timeoutSeconds = timeoutSeconds});
     if (status != RM_STATUS_OK)
         return status;
-    replyWords = std::min(countCtHeaderWords(message) + replyWords, std::min(*replySize, replyCapacity) / 4);
+    const uint32_t receivedWords = std::min(*replySize, replyCapacity) / 4;
+    const uint32_t replyWords = std::min(countCtHeaderWords(message) + replyPayloadWords, receivedWords);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Rsp Blk: opcode=%04x, nRspSwapCount=%08x (bc=%08x)", preamble.command,
           replyWords, replyWords * 4);
     convertCtByteOrder(reply, replyWords);

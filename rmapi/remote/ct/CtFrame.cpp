@@ -108,22 +108,23 @@ RM_STATUS CtExchange::getErrorIfRejected(RM_STATUS errorCode) const
     return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
-// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the vendor byte of the reply. This byte is an
-// error code only if the reason in the header is CT_REASON_VENDOR.
+// Returns RM_STATUS_OK if the agent accepted the request. Otherwise, returns the vendor byte of the reply, or
+// RM_STATUS_ERROR if this byte contains no error code.
 RM_STATUS CtExchange::getStatusFromVendorByte() const
 {
     const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
     return getErrorIfRejected(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
 }
 
-// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. The reply has
-// this word only if the reason in the header is CT_REASON_VENDOR.
+// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. If the reply has
+// no status word, returns RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS CtExchange::getStatusFromStatusWord() const
 {
     constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
-    // If the reply is too short for this word, u32be() returns 0, which is CT_NO_ERROR_CODE. So for each rejected
-    // request without a status word, checkAccepted() returns RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED.
-    return getErrorIfRejected(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
+    RM_STATUS errorCode = CT_NO_ERROR_CODE;
+    if (reason() == CT_REASON_VENDOR)                        // for all other reasons, the reply has no status word
+        errorCode = readReplyFrom(STATUS_POSITION).u32be();  // 0, which is CT_NO_ERROR_CODE, if the reply is too short
+    return getErrorIfRejected(errorCode);
 }
 
 ByteReader CtExchange::readReplyFrom(uint32_t position) const

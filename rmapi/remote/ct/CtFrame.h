@@ -20,7 +20,7 @@ constexpr uint32_t CT_REQUEST_SIZE = 128;   // size of a request that contains o
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // buffer size that is sufficient for most replies
 constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of the payload of each request
 
-// Pass this constant to CtExchange::checkAccepted() if the reply contains no error code. It does not mean that the
+// Pass this constant to CtExchange::getErrorIfRejected() if the reply contains no error code. It does not mean that the
 // agent has accepted the request.
 constexpr RM_STATUS CT_NO_ERROR_CODE = RM_STATUS_OK;
 
@@ -66,7 +66,9 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unuse
 RM_STATUS SetOOBTimeout(uint32_t seconds);
 uint32_t GetOOBTimeout();  // returns gOOB_Timeout
 
-extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in seconds; always 30
+// Time limit for the reply to most requests, in seconds. Always 30. Only long operations have another limit, which is
+// the argument timeoutSeconds of the functions in this file.
+extern uint32_t gOOB_Timeout;
 
 // One request and its reply. Use this class if the class Request cannot describe your request:
 //
@@ -74,8 +76,8 @@ extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in 
 //     exchange.writePortAndHost(host, port);
 //     if (RM_STATUS status = exchange.send(host, port))
 //         return status;                                  // no reply arrived
-//     if (RM_STATUS refusal = exchange.checkAccepted(exchange.explanation()))
-//         return refusal;
+//     if (RM_STATUS refusal = exchange.getErrorIfRejected(exchange.explanation()))
+//         return refusal;                                 // the error code in the explanation byte
 //     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
 // The payload and the whole reply are in network order. So write and read numbers as big-endian numbers, except for the

@@ -45,14 +45,14 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Pu
     m_host.port = 0;
     std::unique_lock lock(getHostTurnQueues().mutex);
     getHostTurnQueues().turns.push_back(this);
-    m_waitOrTurnStart = std::chrono::steady_clock::now();
-    // This thread waits for the end of each turn before its own, but not longer than limitPerTurn for one turn. The
-    // time counts from the beginning of the turn, which is the m_waitOrTurnStart of the queue's head. If that turn
-    // began before this thread entered the queue, the time counts from now.
+    const auto waitStart = std::chrono::steady_clock::now();
+    m_turnStart = waitStart;  // if the queue is not empty, the destructor of the previous object corrects this time
+    // Wait until this object is the head of its queue, but not longer than limitPerTurn for the turn of each object
+    // before this one.
     for (const HostTurn* head = findFirstTurnForSameHost(); head != this; head = findFirstTurnForSameHost()) {
-        const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limitPerTurn;
+        const auto deadline = std::max(waitStart, head->m_turnStart) + limitPerTurn;
         if (deadline <= std::chrono::steady_clock::now())
-            return;
+            return;  // without a turn; the destructor removes this object from the queue
         m_becameHead.wait_until(lock, deadline);
     }
     m_hasTurn = true;
@@ -67,7 +67,7 @@ HostTurn::~HostTurn()
     if (!wasHead || !next)
         return;
     // This object had its turn. Now the turn of the next object in the queue begins.
-    next->m_waitOrTurnStart = std::chrono::steady_clock::now();
+    next->m_turnStart = std::chrono::steady_clock::now();
     next->m_becameHead.notify_one();
 }
 

@@ -34,9 +34,7 @@ private:
 
     RM_IP_INFO m_host;  // the TCP port is set to 0, because all TCP ports of a host share a queue
     const Purpose m_purpose;
-    // While the thread waits, this is the time when it entered the queue. Afterwards, it is the time when its turn
-    // began.
-    std::chrono::steady_clock::time_point m_waitOrTurnStart;
+    std::chrono::steady_clock::time_point m_turnStart;  // only valid when this object has become the head of its queue
     std::condition_variable m_becameHead;
     bool m_hasTurn = false;
 };

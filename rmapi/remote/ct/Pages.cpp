@@ -107,17 +107,15 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     if (const RM_STATUS refused = m_format.countRule(exchange))
         return refused;
 
-    // The reply must fit into the buffer, which has CT_REPLY_SIZE bytes, and must contain the number of entries.
-    const uint32_t replySize = exchange.replyLength(), dataLength = replySize - REPLY_DATA;
+    const uint32_t replySize = exchange.replyLength();
     if (replySize > CT_REPLY_SIZE)
         return logAndRejectEntryCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
-    // If the number of entries cannot be read, the reply is too short. The text for this case does not describe the
-    // problem correctly, but texts in the log must not change. For the same reason, the log can show a negative length:
-    // the subtraction above overflows if the reply even ends before REPLY_DATA.
-    if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
-        return logAndRejectEntryCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength,
-                                      CT_REPLY_SIZE);
-    return RM_STATUS_OK;
+    if (exchange.readNumber(REPLY_DATA, &count) == RM_STATUS_OK)
+        return RM_STATUS_OK;
+    // The reply is too short. The text says something else, but texts in the log must not change.
+    const uint32_t dataLength = replySize - REPLY_DATA;  // can be negative in the log
+    return logAndRejectEntryCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength,
+                                  CT_REPLY_SIZE);
 }
 
 // ---- Read the pages
@@ -141,8 +139,8 @@ void PageReader::writeListPageRequest(CtExchange& exchange, uint32_t index) cons
     payload.bytes(m_request.host.wwn, payload.remaining());
 }
 
-// Checks that the reply contains only whole entries, and not more entries than are still missing in the caller's list.
-// All sizes are in bytes.
+// Checks that the reply contains at least one entry, only whole entries, and not more entries than are still missing in
+// the caller's list. All sizes are in bytes.
 RM_STATUS PageReader::checkListPageSize(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const
 {
     if (replySize > CT_REPLY_SIZE)
@@ -174,9 +172,7 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
-        // If the agent rejects the request with a reply that is too long, continue: checkListPageSize() logs the wrong
-        // length, and returns an error.
-        const bool isTooLong = replySize > CT_REPLY_SIZE;
+        const bool isTooLong = replySize > CT_REPLY_SIZE;  // then the next check fails
         if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;
         if (const RM_STATUS failed = checkListPageSize(replySize, list.entrySize, unreadSize))
@@ -201,15 +197,13 @@ RM_STATUS readPagedListFromAgent(const PagedListFormat& format, const PageReques
 {
     constexpr uint32_t HEAD_SIZE = sizeof list.count + sizeof list.reserved;  // the caller's record begins with them
     PageReader reader(format, request, callerName);
-    // list.count and list.reserved are references to members of the caller's record. So this function changes that
-    // record, although `list` itself is const.
-    const uint32_t capacity = list.count;
+    const uint32_t capacity = list.count;  // readCount() replaces it with the number of entries
     if (const RM_STATUS failed = reader.readCount(list.count))
         return failed;
     if (capacity < list.count)
         return format.tooSmallStatus;
     trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", callerName, list.count,
           list.count * list.entrySize, HEAD_SIZE + capacity * list.entrySize);
-    list.reserved = 0;  // the agent does not send this member
+    list.reserved = 0;
     return reader.readEntries(list);
 }

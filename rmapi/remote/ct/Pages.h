@@ -53,7 +53,7 @@ struct PageRequest {
 // The list that readPagedListFromAgent() fills. The type of its entries is not known at compile time, only their size.
 struct CallerList {
     uint32_t& count;
-    uint32_t& reserved;
+    uint32_t& reserved;  // set to 0, because the agent does not send this member
     void* entries;
     uint32_t entrySize;
     std::function<void(void* to, const void* from, uint32_t size)> convert;

@@ -53,6 +53,12 @@ struct SentFields;
 // All members from `first` to `last`. They must have the same type, and no gaps between them.
 #define FIELD_RANGE(first, last) \
     makeNumbersField<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+// Like FIELD_RANGE(), for members of different types that consist only of 32-bit numbers.
+#define WORDS_FROM_TO(first, last) \
+    makeNumbersField<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+// All members from `first` to `last`, whose bytes are copied without a change.
+#define BYTES_FROM_TO(first, last) \
+    makeNumbersField<uint8_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 // A text of which at most maxLength characters are sent.
 #define TEXT_OF(member, maxLength) makeTextField<decltype(Record::member)>(offsetof(Record, member), maxLength)
 // A byte with flags. Only the bits in the mask are copied. The other bits of the destination keep their values.
@@ -64,11 +70,11 @@ constexpr RecordField zeros(uint16_t count)
     return {RecordField::ZEROS, 0, count, 0};
 }
 
-template <typename Byte>
+template <typename Member>
 constexpr RecordField makeBitsField(size_t offset, uint16_t mask)
 {
-    static_assert(sizeof(Byte) == 1);
-    return {RecordField::BITS, uint16_t(offset), sizeof(Byte), mask};
+    static_assert(sizeof(Member) == 1, "the flags must be a single byte");
+    return {RecordField::BITS, uint16_t(offset), sizeof(Member), mask};
 }
 
 template <typename Text>
@@ -85,6 +91,7 @@ constexpr RecordField makeNestedRecordsField(size_t offset)
             sizeof(Item),         FieldList::FIELDS, std::size(FieldList::FIELDS)};
 }
 
+// `begin` and `end` are offsets in the record: of the first number, and of the first byte after the last number.
 template <typename Member>
 constexpr RecordField makeNumbersField(size_t begin, size_t end)
 {
@@ -93,16 +100,19 @@ constexpr RecordField makeNumbersField(size_t begin, size_t end)
     return {RecordField::NUMBERS, uint16_t(begin), uint16_t(end - begin), sizeof(Number)};
 }
 
+// Describes a member of a record. The type of the member decides how it is converted (see the top of this file).
 template <typename Member>
 constexpr RecordField makeRecordField(size_t offset)
 {
     using Item = std::remove_all_extents_t<Member>;
+    constexpr size_t MAX_TEXT_LENGTH = sizeof(Member) - 1;
+    const size_t end = offset + sizeof(Member);
     if constexpr (std::is_same_v<Item, char>)
-        return makeTextField<Member>(offset, sizeof(Member) - 1);
+        return makeTextField<Member>(offset, MAX_TEXT_LENGTH);
     else if constexpr (std::is_integral_v<Item>)
-        return makeNumbersField<Item>(offset, offset + sizeof(Member));
+        return makeNumbersField<Item>(offset, end);
     else if constexpr (std::is_same_v<Item, HBA_NAME>)
-        return makeNumbersField<uint8_t>(offset, offset + sizeof(Member));
+        return makeNumbersField<uint8_t>(offset, end);
     else
         return makeNestedRecordsField<Member, SentFields<Item>>(offset);
 }

@@ -9,7 +9,7 @@ static RM_STATUS replaceOkByError(RM_STATUS errorCode)
 }
 
 // Returns RM_STATUS_OK for an accepted request, and RM_STATUS_ERROR for a rejected one.
-RM_STATUS getErrorIfRejected(const CtExchange& exchange)
+RM_STATUS getGeneralErrorIfRejected(const CtExchange& exchange)
 {
     return exchange.getErrorIfRejected(RM_STATUS_ERROR);
 }
@@ -24,7 +24,7 @@ RM_STATUS getExplanationAsStatus(const CtExchange& exchange)
 // does not support the command, and otherwise the explanation byte of the reply.
 RM_STATUS getReplyExplanationOrNotSupported(const CtExchange& exchange)
 {
-    // With CT_NO_ERROR_CODE, checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
+    // With CT_NO_ERROR_CODE, getErrorIfRejected() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return exchange.getErrorIfRejected(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
 }
@@ -40,8 +40,8 @@ RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
 // otherwise RM_STATUS_ERROR.
 RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
-    // For a rejected request, checkAccepted() returns its argument. But if the argument is 0 (CT_NO_ERROR_CODE), it
-    // returns one of the two errors.
+    // For a rejected request, getErrorIfRejected() returns its argument. But if the argument is 0 (CT_NO_ERROR_CODE),
+    // it returns one of the two errors.
     return exchange.getErrorIfRejected(exchange.vendorByte());
 }
 
@@ -56,9 +56,8 @@ RM_STATUS getVendorByteOrError(const CtExchange& exchange)
 // RM_STATUS_ERROR if the reply has none.
 RM_STATUS getStatusWordOrError(const CtExchange& exchange)
 {
-    // getStatusFromStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not
-    // support.
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.getStatusFromStatusWord() : getErrorIfRejected(exchange);
+    const bool hasStatusWord = exchange.reason() == CT_REASON_VENDOR;
+    return hasStatusWord ? exchange.getStatusFromStatusWord() : getGeneralErrorIfRejected(exchange);
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent

@@ -19,7 +19,7 @@ namespace rule {
 // The comment of each rule says what the rule returns if the agent has rejected the request.
 
 // For a rejected request, returns RM_STATUS_ERROR.
-RM_STATUS getErrorIfRejected(const CtExchange& exchange);
+RM_STATUS getGeneralErrorIfRejected(const CtExchange& exchange);
 // For a rejected request, returns the explanation byte of the reply.
 RM_STATUS getExplanationAsStatus(const CtExchange& exchange);
 // For a rejected request, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and

@@ -138,7 +138,7 @@ ByteReader Request::readReplyPayloadFrom(uint32_t offset) const
     return m_exchange.readReplyFrom(m_exchange.headerSize() + offset);
 }
 
-const uint8_t* Request::sendAndFindReplyBytes(uint32_t offset, size_t size)
+const uint8_t* Request::findReplyBytes(uint32_t offset, size_t size)
 {
     if (send() != RM_STATUS_OK)
         return nullptr;
@@ -149,9 +149,9 @@ const uint8_t* Request::sendAndFindReplyBytes(uint32_t offset, size_t size)
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
-    // If `to` is null, the request has failed. Then sendAndFindReplyBytes() sends nothing, and returns null.
+    // If `to` is null, the request has failed. Then findReplyBytes() sends nothing, and returns null.
     markFailedUnless(to);
-    if (const uint8_t* wire = sendAndFindReplyBytes(offset, size))
+    if (const uint8_t* wire = findReplyBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
 }
@@ -161,7 +161,7 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
     markFailedUnless(to);
-    const uint8_t* wire = sendAndFindReplyBytes(offset, size);
+    const uint8_t* wire = findReplyBytes(offset, size);
     // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));
@@ -171,17 +171,16 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 RM_STATUS Request::readStatus(uint32_t offset)
 {
     RM_STATUS reportedStatus = RM_STATUS_OK;
-    readImageWord(offset, &reportedStatus);
-    // If readImageWord() has failed, markFailedUnless() changes nothing, and status() returns the failure of
-    // readImageWord().
-    return markFailedUnless(reportedStatus == RM_STATUS_OK, reportedStatus).status();
+    if (readWord(offset, &reportedStatus) == RM_STATUS_OK)
+        m_status = reportedStatus;
+    return m_status;
 }
 
-const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
+const uint8_t* Request::findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
     // If the caller's list is too small, some agents send only the number of entries, at another offset. Then `count`
-    // becomes this number, and the request has failed. After each failure, readImageWord() below does nothing, and
-    // returns the same failure.
+    // becomes this number, and the request has failed. After each failure, readWord() below does nothing, and returns
+    // the same failure.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
         ByteReader reply = readReplyPayloadFrom(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();
@@ -191,7 +190,7 @@ const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entry
             m_status = RM_STATUS_ERROR_BAD_DATA;
     }
     uint32_t replyCount = 0;
-    if (readImageWord(offsets.count, &replyCount) != RM_STATUS_OK)
+    if (readWord(offsets.count, &replyCount) != RM_STATUS_OK)
         return nullptr;
     if (replyCount > count) {
         count = replyCount;
@@ -200,10 +199,10 @@ const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entry
     }
     // Check the count before the multiplication below, which could overflow.
     markFailedUnless(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
-    // A reply without entries can end directly after the count. Then sendAndFindReplyBytes() would fail for the offset
-    // of the entries.
+    // A reply without entries can end directly after the count. Then findReplyBytes() would fail for the offset of the
+    // entries.
     const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;
-    const uint8_t* wire = sendAndFindReplyBytes(firstEntry, replyCount * entrySize);
+    const uint8_t* wire = findReplyBytes(firstEntry, replyCount * entrySize);
     if (wire)
         count = replyCount;
     return wire;

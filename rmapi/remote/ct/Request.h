@@ -230,16 +230,18 @@ public:
 
     // ---- Read the reply
     //
-    // These functions first call send(), and return its status if it fails. They return RM_STATUS_ERROR_INVALID_ARG,
-    // without sending the request, if a pointer is null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short.
+    // These functions first send the request, if it has not been sent yet, and return the status of send() if it fails.
+    // They return RM_STATUS_ERROR_INVALID_ARG, without sending the request, if a pointer is null, and
+    // RM_STATUS_ERROR_BAD_DATA if the reply is too short.
 
     RM_STATUS readBytes(uint32_t offset, void* to, size_t size);
     RM_STATUS readWords(uint32_t offset, void* to, size_t count);
     // Reads a word that contains a status, and returns this status. If the word cannot be read, returns the reason.
     RM_STATUS readStatus(uint32_t offset);
 
+    // Reads a 32-bit number.
     template <typename Number>
-    RM_STATUS readImageWord(uint32_t offset, Number* to)
+    RM_STATUS readWord(uint32_t offset, Number* to)
     {
         uint32_t value = 0;
         if (markFailedUnless(to).readWords(offset, &value, 1) == RM_STATUS_OK)
@@ -252,7 +254,7 @@ public:
     template <typename Record, typename Convert>
     RM_STATUS readRecord(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = markFailedUnless(to).sendAndFindReplyBytes(offset, wireSize)) {
+        if (const uint8_t* wire = markFailedUnless(to).findReplyBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
@@ -269,7 +271,7 @@ public:
         if (!count)
             return markFailedUnless(false).status();
         uint32_t entryCount = uint32_t(*count);
-        if (const uint8_t* wire = sendAndFindList(offsets, sizeof(Entry), entryCount))
+        if (const uint8_t* wire = findReplyList(offsets, sizeof(Entry), entryCount))
             convertEntries(wire, entries, entryCount, convert);
         *count = Count(entryCount);
         return m_status;
@@ -277,9 +279,9 @@ public:
 
     // ---- For replies that the functions above cannot read
 
-    // Sends the request, and returns a pointer to the `size` bytes at this offset of the reply. Returns null if the
-    // request has failed or the reply is too short.
-    const uint8_t* sendAndFindReplyBytes(uint32_t offset, size_t size);
+    // Returns a pointer to the `size` bytes at this offset of the reply. First sends the request, if it has not been
+    // sent yet. Returns null if the request has failed or the reply is too short.
+    const uint8_t* findReplyBytes(uint32_t offset, size_t size);
     // Returns true if a reply arrived, even if the agent rejected the request.
     bool hasReply() const { return m_hasReply; }
     // Returns true if the agent rejected the request because it does not support the command.
@@ -302,10 +304,10 @@ private:
         }
     }
 
-    // Sends the request, and returns a pointer to the first entry of the list in the reply. Returns null if the request
-    // has failed, or if the caller's list is too small. Before the call, count is the capacity of the caller's list.
-    // Afterwards, it is the number of entries in the reply.
-    const uint8_t* sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
+    // Returns a pointer to the first entry of the list in the reply. Returns null if the request has failed, or if the
+    // caller's list is too small. Before the call, count is the capacity of the caller's list. Afterwards, it is the
+    // number of entries in the reply.
+    const uint8_t* findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
     RM_STATUS sendAndEvaluateReply();
     RM_STATUS getAndTraceReplyStatus() const;
     template <typename... Numbers>

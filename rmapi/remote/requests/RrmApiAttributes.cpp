@@ -111,8 +111,10 @@ static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, 
         return readAttributeBlock(*request.fallback, host, port, block, size);
 
     const RM_STATUS status = request.checkReply(exchange);
+    // If the adapter is too hot, the agent reports this as an error, but some replies contain the block nevertheless.
     const bool isHotWithBlock = status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter;
-    if (status != RM_STATUS_OK && !isHotWithBlock)
+    const bool hasBlock = status == RM_STATUS_OK || isHotWithBlock;
+    if (!hasBlock)
         return status;
     const RM_STATUS failed = copyAttributeBlock(exchange, block, size);
     return failed ? failed : status;
@@ -149,7 +151,7 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::getErrorIfRejected},
+    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::getGeneralErrorIfRejected},
                                                  .opcode = 0x101,
                                                  .size = 120,
                                                  .nameOffsets = {.port = 8, .host = NO_OFFSET}};
@@ -163,7 +165,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::getErrorIfRejected},
+    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::getGeneralErrorIfRejected},
                                               .opcode = 0x10A,
                                               .size = 136,
                                               .nameOffsets = {.port = 16, .host = NO_OFFSET}};

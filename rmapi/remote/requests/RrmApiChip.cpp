@@ -43,9 +43,8 @@ RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 // Downloads firmware to the FCoE chip.
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
-    // Request a time limit of 60 seconds for the reply to the download, and restore the previous limit afterwards. At
-    // present, SetOOBTimeout() ignores such requests (see CtFrame.h). So both calls change nothing, and the usual limit
-    // applies.
+    // The reply to this download may take longer than usual. But at present, SetOOBTimeout() has no effect (see
+    // CtFrame.h), so the usual time limit applies.
     constexpr uint32_t DOWNLOAD_SECONDS = 60;
     const uint32_t previousTimeout = GetOOBTimeout();
     SetOOBTimeout(DOWNLOAD_SECONDS);
@@ -88,7 +87,7 @@ RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS
 {
     Request request(GET_ADDITIONAL, host, port);
     if (const uint8_t* wire =
-            request.markFailedUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
+            request.markFailedUnless(params).findReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -100,8 +99,8 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
-    if (const uint8_t* received = request.markFailedUnless(info).sendAndFindReplyBytes(
-            RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+    if (const uint8_t* received =
+            request.markFailedUnless(info).findReplyBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).remaining()),
                     wire);
@@ -127,8 +126,7 @@ RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS*
     Request request(GET_FIP, host, port);
     // The packed fields are shorter than the struct. But agents send unused bytes after the fields, so that a complete
     // reply always has at least the size of the struct.
-    if (const uint8_t* wire =
-            request.markFailedUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
+    if (const uint8_t* wire = request.markFailedUnless(params).findReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -148,21 +146,22 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
 // Lists the FCoE forwarders (FCFs) that the chip has found.
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
-    constexpr uint32_t MAX_ENTRIES = (CT_REPLY_SIZE - GET_FCFS.replyCapacity) / FCF_SIZE;
+    constexpr uint32_t SIZE_WITHOUT_ENTRIES = GET_FCFS.replyCapacity;
+    constexpr uint32_t MAX_ENTRIES = (CT_REPLY_SIZE - SIZE_WITHOUT_ENTRIES) / FCF_SIZE;
     const uint32_t capacity = list ? list->count : 0;
-    Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(capacity, MAX_ENTRIES) * FCF_SIZE),
-                    host, port);
-    // readImageWord() sends the request, and reads the number of forwarders from the reply.
+    const uint32_t replySize = SIZE_WITHOUT_ENTRIES + std::min(capacity, MAX_ENTRIES) * FCF_SIZE;
+    Request request(GET_FCFS.withReplyCapacity(replySize), host, port);
+    // readWord() sends the request, and reads the number of forwarders from the reply.
     uint32_t count = 0;
     if (const RM_STATUS failed = request.markFailedUnless(list && capacity <= MAX_ENTRIES)
                                      .writeWord(SENT_RECORD_OFFSET, capacity)
-                                     .readImageWord(RECEIVED_RECORD_OFFSET, &count))
+                                     .readWord(RECEIVED_RECORD_OFFSET, &count))
         return failed;
     if (count > capacity) {
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (const uint8_t* wire = request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, FCF_HEAD_SIZE + count * FCF_SIZE))
+    if (const uint8_t* wire = request.findReplyBytes(RECEIVED_RECORD_OFFSET, FCF_HEAD_SIZE + count * FCF_SIZE))
         UnpackFcfList(wire, list);
     return request.status();
 }

@@ -65,16 +65,16 @@ static int32_t findPciExpressBusKind(const AttributeValues& adapter)
 static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
-    constexpr size_t BLOCK_SIZE = 2864;  // any size will do that is sufficient for the attributes of an adapter
+    constexpr size_t BLOCK_SIZE = 2864;  // large enough for all attributes of an adapter
     alignas(RM_AttributeBlock) uint8_t block[BLOCK_SIZE];
     uint32_t size = sizeof block;
     const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     // If the adapter is too hot, the agent reports this as an error, but sends the attributes nevertheless.
     const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
     const AttributeValues adapter(block, hasBlock ? size : 0);
-    // The version of the software decides first: if it is too old, the features of the adapter do not matter. Hosts
-    // with the oldest version do not send the attribute DiagVersion.
-    if (adapter.number(DiagVersion, OLDEST_DIAG_VERSION) < FIRST_DIAG_VERSION_WITH_V2) {
+    // Hosts with the oldest version of the software do not send the attribute DiagVersion.
+    const uint32_t version = adapter.number(DiagVersion, OLDEST_DIAG_VERSION);
+    if (!hasBlock || version < FIRST_DIAG_VERSION_WITH_V2) {
         trace(TRACE_REMOTE, "RRM_DiagReadPCIRegistersV2: remote host doesn't support");
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
@@ -85,6 +85,17 @@ static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     return status;
 }
 
+// Returns false if the remote host reports that the port is no NIC or iSCSI function, or if the host does not support
+// this feature. Returns true after any other failure, because the port may be such a function.
+static bool mayBeNicOrIscsiFunction(HBA_NAME host, HBA_NAME port)
+{
+    uint32_t isNicOrIscsi = 0;
+    const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &isNicOrIscsi);
+    if (status == RM_STATUS_OK)
+        return isNicOrIscsi == 1;
+    return !isNotSupportedByRemote(status);
+}
+
 RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS_V2* registers)
 {
     if (!registers)
@@ -93,38 +104,26 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     RM_STATUS status = readPciExpressKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
         status = readPciRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
-
-    // If the registers could not be read, readOlderRegistersOnFailure() below calls RRM_DiagReadPCIRegisters(), which
-    // older hosts also support. But it does not call this function if mayBeNicOrIscsiFunction() returns true, because
-    // NIC and iSCSI functions do not support it.
-    const auto mayBeNicOrIscsiFunction = [&] {
-        uint32_t value = 0;
-        const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
-        if (status == RM_STATUS_OK)
-            return value == 1;
-        // If the remote host does not know this feature, assume that it has no NIC and iSCSI functions.
-        if (isNotSupportedByRemote(status))
-            return false;
-        return true;  // after any other failure, the port may be such a function
-    };
-    return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
-        return RRM_DiagReadPCIRegisters(host, port, older);
-    });
+    // If the registers could not be read, send the older request, unless the port is a NIC or iSCSI function. These
+    // functions do not support the older request.
+    return readOlderRegistersOnFailure(
+        status, registers, [&] { return mayBeNicOrIscsiFunction(host, port); },
+        [&](RM_PCI_REGISTERS* older) { return RRM_DiagReadPCIRegisters(host, port, older); });
 }
 
 // ---- Lists that fit into one reply
 
-// Sends the request, and reads a list from the reply. Returns `tooManyStatus` if the reply contains more entries than
+// Sends the request, and reads a list from the reply. Returns `statusIfTooMany` if the reply contains more entries than
 // the record has space for.
 template <typename List, typename Convert>
-static RM_STATUS sendAndReadList(Request&& request, List* list, RM_STATUS tooManyStatus, Convert convert)
+static RM_STATUS sendAndReadList(Request&& request, List* list, RM_STATUS statusIfTooMany, Convert convert)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     constexpr uint32_t ENTRIES = 8;  // offset in the payload
     uint32_t count = std::size(list->entries);
     const RM_STATUS status = request.readList(
-        {.count = FIRST_FIELD, .entries = ENTRIES, .tooSmallStatus = tooManyStatus}, list->entries, &count, convert);
+        {.count = FIRST_FIELD, .entries = ENTRIES, .tooSmallStatus = statusIfTooMany}, list->entries, &count, convert);
     if (status == RM_STATUS_OK)
         list->count = count;
     return status;
@@ -173,5 +172,5 @@ RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, 
 // Reads whether the beacon of the port is on.
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return Request(BEACON_STATE, host, port).readImageWord(FIRST_FIELD, state);
+    return Request(BEACON_STATE, host, port).readWord(FIRST_FIELD, state);
 }

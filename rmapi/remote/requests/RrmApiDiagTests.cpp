@@ -39,24 +39,23 @@ struct TestRequest {
 };
 
 // Sends the request that starts a test, and reads the handle of the test. `format` is one of the START formats above.
-//
-// Only START_TEST_ON_LANE has a field for the lane of a trunk. This field has 4 bytes and follows the code of the test.
-// So the offsets of all further fields are 4 bytes larger than in the other formats.
 RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const TestRequest& test,
                     uint32_t* handle, const char* callerName = __builtin_FUNCTION())
 {
-    const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };
-    // 4 for START_TEST_ON_LANE, and 0 for all other formats
-    const uint32_t laneFieldSize = format.nameOffsets.port - START_TEST.nameOffsets.port;
+    const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };  // agents expect 0xFFFFFFFF for true
+    // Only START_TEST_ON_LANE has a field for the lane of a trunk. This field follows the code of the test, and so
+    // increases the offsets of all further fields.
+    const bool hasLane = format.opcode == START_TEST_ON_LANE.opcode;
+    const uint32_t laneFieldSize = hasLane ? sizeof(uint32_t) : 0;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    // Offsets in the payload of a request that has no field for the lane. The port and the host are between DESTINATION
-    // and INFINITE. Their offsets are in the formats above.
-    constexpr uint32_t CODE = 4, LANE = 8, CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20;
-    constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
+    // Offsets in the payload. Those from CYCLES to PATTERN are valid for a request without a lane. The port and the
+    // host are between DESTINATION and INFINITE. Their offsets are in the formats above.
+    constexpr uint32_t CODE = 4, LANE = 8, RECEIVED_HANDLE = 4;
+    constexpr uint32_t CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20, INFINITE = 44, PATTERN = 48;
     Request request(format, host, port, callerName);
-    if (laneFieldSize)
+    if (hasLane)
         request.writeWord(LANE, test.lane);
     return request.writeWord(CODE, test.code)
         .writeWord(CYCLES + laneFieldSize, test.cycles)
@@ -65,7 +64,7 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
         .writeName(DESTINATION + laneFieldSize, test.destination)
         .writeWord(INFINITE + laneFieldSize, toWireBoolean(test.infinite))
         .writeBytes(PATTERN + laneFieldSize, pattern, sizeof pattern)
-        .readImageWord(RECEIVED_HANDLE, handle);
+        .readWord(RECEIVED_HANDLE, handle);
 }
 
 // The kinds of loopback tests. The index is a value of RM_DIAG_LB_TYPE.
@@ -275,12 +274,12 @@ RM_STATUS readTestResultsWithRetries(const ResultsRequest& results, HBA_NAME hos
         if (status == RM_STATUS_OK)
             return decode(request.readReplyPayloadFrom(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
-            decode(request.readReplyPayloadFrom(FIRST_FIELD));
+            decode(request.readReplyPayloadFrom(FIRST_FIELD));  // reads the results so far, if they are complete
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
-            if (results.countsTimeoutsAsConnectionFailures)
+            if (results.countsTimeoutsAsConnectionFailures)  // only for a trace route; the reason is not known
                 ++connectionFailures;
             if (timeouts == MAX_TIMEOUTS || connectionFailures == MAX_CONNECTION_FAILURES)
                 return status;
@@ -290,7 +289,7 @@ RM_STATUS readTestResultsWithRetries(const ResultsRequest& results, HBA_NAME hos
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
-            // If the status is negative, only its lowest byte is returned. The reason for this is not known.
+            // If the status is negative, only its lowest byte is returned. Programs may depend on this, so keep it.
             return int32_t(status) < 0 ? uint8_t(status) : status;
         }
     }

@@ -46,9 +46,10 @@ static RM_STATUS getDownloadReplyStatus(const CtExchange& exchange, uint32_t fla
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
         return convertVendorByteOfAdapterDownload(exchange.vendorByte());
-    const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
-    return exchange.getErrorIfRejected(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be()
-                                                     : CT_NO_ERROR_CODE);
+    if (exchange.vendorByte() != HAS_STATUS_WORD)
+        return RM_STATUS_ERROR;
+    const RM_STATUS status = exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be();
+    return status != RM_STATUS_OK ? status : RM_STATUS(RM_STATUS_ERROR);  // never RM_STATUS_OK after a rejection
 }
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)

@@ -16,6 +16,7 @@ enum : uint16_t {
 static RM_STATUS sendRequestToIpAddress(CtExchange& exchange, const char* name, const RM_IP_INFO& address)
 {
     constexpr uint32_t TIMEOUT_SECONDS = 30;
+    // Requests need an 8-byte host address. The table of IP addresses creates one for this IP address.
     HBA_NAME host;
     if (int failed = IPAddrTbl_AddIpAddress(&host, address))
         return RM_STATUS(failed);

@@ -55,7 +55,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
 RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
     constexpr uint32_t ID = 8;  // offset in the payload
-    return Request(FLASH_PART, host, port).readImageWord(ID, id);
+    return Request(FLASH_PART, host, port).readWord(ID, id);
 }
 
 // ---- Transceivers
@@ -72,7 +72,7 @@ constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t en
 SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
             make16BitFields(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
             make16BitFields(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2), FIELD(summary.Wavelength),
-            makeNumbersField<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
+            WORDS_FROM_TO(summary.Temperature, summary.RxPower))
 
 // Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
@@ -83,15 +83,16 @@ constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capacity, uint32_t minReplyLength,
                                         uint32_t& recordLength)
 {
-    constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
+    constexpr uint32_t CAPACITY_OFFSET = 12;  // in the payload
     if (const RM_STATUS failed = request.markFailedUnless(capacity).status())
         return failed;
-    if (const RM_STATUS failed = request.writeWord(BUFFER_SIZE, *capacity).send())
+    if (const RM_STATUS failed = request.writeWord(CAPACITY_OFFSET, *capacity).send())
         return failed;
-    const uint32_t size = request.exchange().replyLength();
+    const uint32_t replyLength = request.exchange().replyLength();
     recordLength = request.readReplyPayloadFrom(RECORD_LENGTH).u32be();
-    const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && recordLength <= sizeof(RM_SFF_DATA);
-    return request.markFailedUnless(isPossible && recordLength <= *capacity, RM_STATUS_ERROR).status();
+    const bool isValidReply =
+        replyLength >= minReplyLength && replyLength <= CT_REPLY_SIZE && recordLength <= sizeof(RM_SFF_DATA);
+    return request.markFailedUnless(isValidReply && recordLength <= *capacity, RM_STATUS_ERROR).status();
 }
 
 // Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
@@ -119,7 +120,7 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     if (const RM_STATUS failed =
             sendAndGetRecordLength(request.markFailedUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
-    if (const uint8_t* wire = request.sendAndFindReplyBytes(RECORD, length))
+    if (const uint8_t* wire = request.findReplyBytes(RECORD, length))
         copyTransceiverData(wire, length, data);
     return request.readStatus(AGENT_STATUS);
 }
@@ -142,8 +143,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire =
-        request.sendAndFindReplyBytes(RECORDS, getMinLengthOfRecords<RM_SFF_DATA>(lanes, recordLength));
+    const uint8_t* wire = request.findReplyBytes(RECORDS, getMinLengthOfRecords<RM_SFF_DATA>(lanes, recordLength));
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);

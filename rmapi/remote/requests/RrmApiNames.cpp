@@ -18,7 +18,7 @@ RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t
     return Request(CAPABILITY, host, port)
         .markFailedUnless(value, RM_STATUS_ERROR_NULL_BUFFER)
         .writeWord(FIRST_FIELD, tag)
-        .readImageWord(FIRST_FIELD, value);
+        .readWord(FIRST_FIELD, value);
 }
 
 RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values)

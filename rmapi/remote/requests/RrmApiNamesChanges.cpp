@@ -7,7 +7,7 @@
 static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
-                                                 : rule::getErrorIfRejected(exchange);
+                                                 : rule::getGeneralErrorIfRejected(exchange);
 }
 
 constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};
@@ -21,17 +21,14 @@ constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
 constexpr uint32_t KIND = 4;  // offset in the payload of all requests that read or change names
 
-// Sends the request, unless it was sent before, and copies the RM_WWN_STATUS from the reply. It contains details about
-// the names of the port, for example when a change takes effect. A reply that rejects the request also contains this
-// status if its reason is CT_REASON_VENDOR.
-//
-// The function checks the pointer `status` only after it has sent the request: if the request fails and the pointer is
-// null, the caller must get the status of the request.
-static RM_STATUS sendAndReadWwnStatus(Request& request, RM_WWN_STATUS* status)
+// Copies the RM_WWN_STATUS from the reply. It contains details about the names of the port, for example when a change
+// takes effect. A reply that rejects the request also contains this status if its reason is CT_REASON_VENDOR. The
+// caller must already have sent the request.
+static RM_STATUS readWwnStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
-    if (request.send() == RM_STATUS_OK)
-        return request.markFailedUnless(status, RM_STATUS_ERROR).readImageWord(NAMES_STATUS, status);
+    if (request.status() == RM_STATUS_OK)
+        return request.markFailedUnless(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
     ByteReader reply = request.readReplyPayloadFrom(NAMES_STATUS);
     const RM_WWN_STATUS received = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
@@ -46,7 +43,7 @@ RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabilit
     // Send the request before checking the pointer: if the request fails and the pointer is null, the caller must get
     // the status of the request.
     request.send();
-    return request.markFailedUnless(capability, RM_STATUS_ERROR).readImageWord(FIRST_FIELD, capability);
+    return request.markFailedUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
 
 // Reads one pair of names of a port, a WWPN and a WWNN. `kind` is a value of RM_WwnReadKind. It selects the pair, for
@@ -61,8 +58,7 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
     request.markFailedUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
-    // This call does not send the request again, but only reads the status from the reply.
-    if (const RM_STATUS failed = sendAndReadWwnStatus(request, status))
+    if (const RM_STATUS failed = readWwnStatus(request, status))
         return failed;
     *wwpn = names[0];
     *wwnn = names[1];
@@ -76,7 +72,8 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
 {
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(CHANGE_NAMES, host, port);
-    return sendAndReadWwnStatus(request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn), status);
+    request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn).send();
+    return readWwnStatus(request, status);
 }
 
 // Restores the factory names of a port, or removes its volatile names. `kind` is a value of RM_WwnRestoreKind, which
@@ -84,5 +81,6 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     Request request(RESTORE_NAMES, host, port);
-    return sendAndReadWwnStatus(request.writeWord(KIND, kind), status);
+    request.writeWord(KIND, kind).send();
+    return readWwnStatus(request, status);
 }

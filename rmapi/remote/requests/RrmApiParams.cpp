@@ -18,7 +18,7 @@ enum : uint16_t {
 
 // ---- Lists
 
-constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, from the beginning of its header
+constexpr uint32_t RECORDS_POSITION = 112;  // in a reply, from the beginning of its header
 
 // Finds the records in a reply. They are in network byte order. Before the call, *count is the capacity of the caller's
 // list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too
@@ -26,18 +26,18 @@ constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, f
 template <typename Record>
 static RM_STATUS findDriverParamRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
-    if (exchange.replyLength() <= RECORDS)
+    if (exchange.replyLength() <= RECORDS_POSITION)
         return RM_STATUS_ERROR_BAD_DATA;
     if (const RM_STATUS failed = rule::getVendorByteAsStatus(exchange))
         return failed;
-    const uint32_t size = exchange.replyLength() - RECORDS;
-    const uint64_t listSize = uint64_t(*count) * sizeof(Record);
-    *count = size / sizeof(Record);  // also the needed capacity if the list is too small
-    if (listSize < size)
+    const uint32_t receivedSize = exchange.replyLength() - RECORDS_POSITION;  // of all records
+    const uint64_t capacityInBytes = uint64_t(*count) * sizeof(Record);
+    *count = receivedSize / sizeof(Record);  // also the needed capacity if the list is too small
+    if (capacityInBytes < receivedSize)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     if (*count == 0)
         return RM_STATUS_ERROR;
-    records = reinterpret_cast<const Record*>(exchange.readReplyFrom(RECORDS).take(size));
+    records = reinterpret_cast<const Record*>(exchange.readReplyFrom(RECORDS_POSITION).take(receivedSize));
     return records ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
@@ -45,8 +45,8 @@ static RM_STATUS findDriverParamRecords(const CtExchange& exchange, const Record
 
 RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
-    constexpr uint32_t MAX_PARAMS = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
-    const uint32_t replySize = RECORDS + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
+    constexpr uint32_t MAX_PARAMS = (CT_REPLY_SIZE - RECORDS_POSITION) / sizeof(RM_FwParam);
+    const uint32_t replySize = RECORDS_POSITION + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
     CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
@@ -74,7 +74,8 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
 
-    // Agents send this number in little-endian byte order, although all other numbers are big-endian.
+    // Store this number even if the agent has rejected the request. Agents send it in little-endian byte order,
+    // although all other numbers are big-endian.
     ByteReader reply = exchange.readReplyFrom(CT_GS3_REPLY_DATA);
     const uint32_t activation = reply.u32le();
     if (reply.ok()) {

@@ -34,7 +34,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
     if (!exchange.isRejected())
         return RM_STATUS_OK;
     const uint8_t errorCode = exchange.vendorByte();
-    // If the error code is 0, checkAccepted() returns a general error.
+    // If the error code is 0, getErrorIfRejected() returns a general error.
     return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.getErrorIfRejected(errorCode);
 }
 
@@ -43,7 +43,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
     constexpr uint32_t ENABLE = 8;      // offset in the payload of the request
     constexpr uint32_t ACTIVATION = 8;  // offset in the payload of the reply
     // Only the lowest byte of `enable` is sent. This is sufficient for the valid values, 0 and 1.
-    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readImageWord(ACTIVATION, activation);
+    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
 }
 
 // Checks whether the agent of the host can be reached.
@@ -61,7 +61,8 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     return status;
 }
 
-// Reads no data from the reply. The function only reports whether the agent accepts the request.
+// Reads no data from the reply. The function only reports whether the agent accepts the request. `valueForAgent` is
+// sent with the request, and only agents know its meaning.
 RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr uint32_t REQUEST_SIZE = 116, REPLY_SIZE = 124;

@@ -7,12 +7,12 @@
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
 constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::getVendorByteAsStatus}, 0x11F, 124, 108, {4, 12}};
-constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::getErrorIfRejected}, 0x180, CT_REQUEST_SIZE, 112};
-constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::getErrorIfRejected}, 0x182};
+constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::getGeneralErrorIfRejected}, 0x180, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::getGeneralErrorIfRejected}, 0x182};
 
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    return Request(DRIVER_TYPE, host, port).readImageWord(FIRST_FIELD, type);
+    return Request(DRIVER_TYPE, host, port).readWord(FIRST_FIELD, type);
 }
 
 RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)

@@ -66,10 +66,11 @@ RM_STATUS RRM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* le
 // Like RRM_GetVPD(), but can also read the data of the adapter's field-replaceable unit (FRU).
 RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
-    // Before an agent sends this reply, it reverses the bytes of each 32-bit word in the header (240 bytes), and of the
-    // first word after the header. But the product data already begin at byte 108 of the reply (DATA). So the agent
-    // also reverses the words of the first product data, up to byte 244 of the reply.
-    constexpr size_t SWAPPED_LENGTH = CT_GS4_HEADER_SIZE + sizeof(uint32_t) - DATA;
+    // Before an agent sends this reply, it reverses the bytes of each 32-bit word from the beginning of the reply to
+    // the first word after the header. But the product data begin within the header (see DATA). So the agent also
+    // reverses the first words of the product data.
+    constexpr size_t END_OF_SWAPPED_PART = CT_GS4_HEADER_SIZE + sizeof(uint32_t);
+    constexpr size_t SWAPPED_LENGTH = END_OF_SWAPPED_PART - DATA;
     Request request(GET_VPD_V2, host, port);
     return readProductData(request.writeWordLe(FIRST_FIELD, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);
 }

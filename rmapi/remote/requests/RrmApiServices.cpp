@@ -41,7 +41,11 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
 // of such a pattern is not a multiple of 4, the last bytes are 0.
 static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
 {
-    enum { INDEX_WORDS = 0, INDEX_BYTES = 1, FIXED_WORD = 2 };
+    enum {
+        INDEX_WORDS = 0,  // each 32-bit word contains its own index
+        INDEX_BYTES = 1,  // each byte contains its own index
+        FIXED_WORD = 2,   // all words have the same value
+    };
     const bool inWord = position < uint32_t(record.length) / 4 * 4;
     const uint32_t shift = position % 4 * 8;
     switch (record.patternKind) {

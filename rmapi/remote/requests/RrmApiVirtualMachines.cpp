@@ -11,7 +11,7 @@ static bool isListTooSmall(const CtExchange& exchange)
     return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
-// Returns the status of a reply to a request for virtual machines.
+// Returns the status of a reply to a request for virtual machines. For most refusals, this is the vendor byte.
 static RM_STATUS getVirtualMachinesReplyStatus(const CtExchange& exchange)
 {
     return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::getVendorByteOrError(exchange);
@@ -97,10 +97,9 @@ constexpr uint32_t PAGE_MARK = 0xFFFF;
 // Copies the entries of a reply. Returns false if the reply is too short for them.
 static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 {
-    // The limit prevents an overflow of the multiplication. If `count` is larger, the reply is too short: then
-    // sendAndFindReplyBytes() returns null, and nothing is copied.
-    const size_t limitedCount = std::min<size_t>(count, CT_REPLY_SIZE);
-    const uint8_t* wire = request.sendAndFindReplyBytes(ENTRIES, limitedCount * sizeof *to);
+    const bool canFitIntoReply = count <= CT_REPLY_SIZE / sizeof *to;
+    request.markFailedUnless(canFitIntoReply, RM_STATUS_ERROR_BAD_DATA);
+    const uint8_t* wire = request.findReplyBytes(ENTRIES, count * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
         clearFieldAfterText(to[i].text);
@@ -112,7 +111,7 @@ static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 // the list is too small, the function sets list->count to the needed capacity.
 static RM_STATUS sendAndReadVirtualMachineCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
 {
-    request.readImageWord(COUNT, &receivedCount);
+    request.readWord(COUNT, &receivedCount);  // also sends the request
     if (request.status() == RM_STATUS_OK || !request.hasReply() || !isListTooSmall(request.exchange()))
         return request.status();
     const RM_STATUS failed = request.exchange().readNumber(CT_GS3_HEADER_SIZE + COUNT, &list->count);
@@ -129,15 +128,21 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
     return receivedCount > capacity ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
-// Adds the entries of one page to the list, and updates list->count.
-static RM_STATUS appendPageOfVirtualMachines(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
+// Returns the position of a page in the whole list, which is the index of its first entry. Usually, a page contains the
+// entries that follow the last page. But if a page has only one entry, the agent can send the index of this entry, too.
+static uint32_t getFirstIndexOfPage(const Request& request, uint32_t countInPage, uint32_t nextIndex)
 {
-    // A page usually continues the list after its last entry. But if a page has only one entry, an agent can send the
-    // index of this entry directly after the entry. (In a longer page, the second entry is at this offset.)
-    constexpr uint32_t INDEX = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
-    ByteReader index = request.readReplyPayloadFrom(INDEX);
-    const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
-    const uint32_t first = hasIndex ? index.u32be() : list->count;
+    constexpr uint32_t INDEX_AFTER_ENTRY = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
+    ByteReader index = request.readReplyPayloadFrom(INDEX_AFTER_ENTRY);
+    const bool hasIndex = countInPage == 1 && index.remaining() >= sizeof(uint32_t);
+    return hasIndex ? index.u32be() : nextIndex;
+}
+
+// Copies the entries of one page to their position in the list, and updates list->count. The page may begin before the
+// end of the list. Then it replaces the entries that the list already contains.
+static RM_STATUS copyPageOfVirtualMachines(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
+{
+    const uint32_t first = getFirstIndexOfPage(request, count, list->count);
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
     // The request was for entries within the caller's list. So a page that begins after this list is invalid.
     if (first >= capacity)
@@ -158,13 +163,11 @@ static RM_STATUS appendPageOfVirtualMachines(Request& request, uint32_t count, u
 // Reads the list page by page. Each request contains the index of the first entry that is still missing.
 static RM_STATUS readVirtualMachinesInPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
-    constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
-    // In a count, PAGE_MARK is added to the number of entries to say that the list is sent in pages. The limit prevents
-    // an overflow of this sum.
-    const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);
+    constexpr uint32_t FIRST_INDEX = 540;                                     // offset in the payload
+    const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);  // so that PAGE_MARK can be added
     list->count = 0;
-    // The sum of the entries in all pages. The loop needs this number to end: if an agent sends the same page again and
-    // again, list->count does not increase.
+    // The sum of the entries in all pages. If an agent sends an entry again, `received` increases, but list->count does
+    // not. So the loop ends even if an agent sends the same page all the time.
     uint32_t received = 0;
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
@@ -181,7 +184,7 @@ static RM_STATUS readVirtualMachinesInPages(HBA_NAME host, HBA_NAME port, RM_VM_
         if (isWholeList)
             return copyWholeList(request, countInReply, capacity, list);
         const uint32_t countInPage = countInReply - PAGE_MARK;
-        if (const RM_STATUS failed = appendPageOfVirtualMachines(request, countInPage, capacity, list))
+        if (const RM_STATUS failed = copyPageOfVirtualMachines(request, countInPage, capacity, list))
             return failed;
         received += countInPage;
     }

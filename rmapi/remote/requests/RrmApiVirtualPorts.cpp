@@ -65,15 +65,18 @@ static RM_STATUS checkListReply(const CtExchange& exchange, const char* callerNa
     return readStatusOfRejectedRequest(exchange, callerName, statusPosition);
 }
 
-// Sends the request. If the agent rejects the request, returns the status at this position of the reply.
-static RM_STATUS sendAndReadStatus(Request& request, uint32_t statusPosition,
+// Sends the request. If the agent rejects the request, returns the status at this offset of the reply's payload.
+static RM_STATUS sendAndReadStatus(Request& request, uint32_t statusOffset,
                                    const char* callerName = __builtin_FUNCTION())
 {
     const bool isRejected = request.send() != RM_STATUS_OK && request.hasReply();
-    return isRejected ? readStatusOfRejectedRequest(request.exchange(), callerName, statusPosition) : request.status();
+    if (!isRejected)
+        return request.status();
+    return readStatusOfRejectedRequest(request.exchange(), callerName, CT_GS3_HEADER_SIZE + statusOffset);
 }
 
-constexpr RequestStyle VPORTS = {.rule = rule::getErrorIfRejected, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
+constexpr RequestStyle VPORTS = {.rule = rule::getGeneralErrorIfRejected,
+                                 .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
@@ -87,24 +90,23 @@ constexpr RequestFormat GET_NEXT_NAMES   = {VPORTS, 0x1DB};
 constexpr RequestFormat GET_READINESS    = {VPORTS, 0x1DE};
 // clang-format on
 
-// The byte order of all numbers is converted, except for driverValue2. Agents send this number without converting it.
+// The byte order of all numbers is converted, except for driverValue2. Agents send this number without converting it,
+// so its bytes are copied without a change.
 SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELD_RANGE(version, wwnn), FIELD(name), FIELD_RANGE(reserved1, fcId),
             FIELD_RANGE(state, driverByte2), FIELD(driverValue), FIELD(reserved2),
-            makeNumbersField<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
-            FIELD(reserved3))
+            BYTES_FROM_TO(driverValue2, driverValue2), FIELD(readiness), FIELD(reserved3))
 
 // Writes the record into the request at this offset, sends the request, and replaces *attributes with the record in the
 // reply.
 static RM_STATUS sendAndReceivePortAttributes(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
                                               const char* callerName = __builtin_FUNCTION())
 {
-    constexpr uint32_t STATUS = 456;                // position in the reply, from the beginning of its header
-    constexpr uint32_t RECEIVED_RECORD_OFFSET = 8;  // offset in the payload
+    constexpr uint32_t STATUS = 352, RECEIVED_RECORD = 8;  // offsets in the payload of the reply
     request.markFailedUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);
-    return request.readRecord(RECEIVED_RECORD_OFFSET, attributes, convertByFields);
+    return request.readRecord(RECEIVED_RECORD, attributes, convertByFields);
 }
 
 static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, HBA_NAME port,
@@ -142,7 +144,7 @@ RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort
 
 RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 {
-    constexpr uint32_t STATUS = 112;  // position in the reply, from the beginning of its header
+    constexpr uint32_t STATUS = 8;  // offset in the payload
     Request request(DELETE, host, port);
     return sendAndReadStatus(request.writeName(VIRTUAL_PORT, virtualPort), STATUS);
 }
@@ -150,13 +152,12 @@ RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 // Reads the names that RRM_VPAutoGenCreate() would give to the next virtual port.
 RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
-    constexpr uint32_t STATUS = 128;         // position in the reply, from the beginning of its header
-    constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
+    constexpr uint32_t WWPN = 8, WWNN = 16, STATUS = 24;  // offsets in the payload
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.markFailedUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    // Read the WWNN first, because it follows the WWPN in the reply. If the reply is too short, the function then fails
-    // before it has changed *wwpn.
+    // Read the WWNN first, because it is the last field of the reply. If the reply is too short, both reads fail, and
+    // neither changes anything.
     request.readRecord(WWNN, wwnn, copyUnchanged);
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }
@@ -165,15 +166,14 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
 // RM_VportReadiness). `supported` receives 1 if the adapter supports virtual ports at all, or else 0.
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
-    constexpr uint32_t STATUS = 120;                   // position in the reply, from the beginning of its header
-    constexpr uint32_t READINESS = 8, SUPPORTED = 12;  // offsets in the payload
+    constexpr uint32_t READINESS = 8, SUPPORTED = 12, STATUS = 16;  // offsets in the payload
     Request request(GET_READINESS, host, port);
     if (const RM_STATUS failed =
             sendAndReadStatus(request.markFailedUnless(readiness && supported, NULL_BUFFER), STATUS))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", __func__);
-    request.readImageWord(SUPPORTED, supported);
-    return request.readImageWord(READINESS, readiness);
+    request.readWord(SUPPORTED, supported);
+    return request.readWord(READINESS, readiness);
 }
 
 RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
@@ -189,13 +189,15 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     exchange.writePayloadAt(CAPACITY).u32be(capacity);
     if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
+    // If the agent has rejected the request because the list is too small, this call sets list->count.
     if (const RM_STATUS failed = checkListReply(exchange, __func__, STATUS, &list->count))
         return failed;
 
     trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.replyLength());
-    const RM_STATUS status = copyListFromReply(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
+    constexpr RM_STATUS STATUS_IF_TOO_SMALL = RM_STATUS_ERROR_MORE_DATA;
+    const RM_STATUS status = copyListFromReply(exchange, COUNT, list, STATUS_IF_TOO_SMALL);
     if (status == RM_STATUS_ERROR_BAD_DATA)
-        return status;
+        return status;  // nothing was copied
     // Now list->count is the number of ports that the agent has. The list contains only as many entries as fit.
     std::for_each_n(list->entries, std::min(list->count, capacity), [](RM_VPORT_ENTRY& entry) {
         entry.fcId = byteSwap(entry.fcId);
@@ -233,12 +235,13 @@ static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtu
     exchange.writePayloadAt(CAPACITY).u32be(capacity);
     exchange.writePayloadAt(FIRST_INDEX).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", CALLER_NAME, CT_REPLY_SIZE, list->count);
-    const RM_STATUS failed = exchange.send(host, port);
-    trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, failed,
+    const RM_STATUS sendStatus = exchange.send(host, port);
+    trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, sendStatus,
           exchange.replyLength());
     // If no reply has arrived, callers get the general error. Only the trace line above contains the reason.
-    if (failed)
+    if (sendStatus != RM_STATUS_OK)
         return RM_STATUS_ERROR;
+    // If the agent has rejected the request because the list is too small, this call sets list->count.
     if (const RM_STATUS failed = checkListReply(exchange, CALLER_NAME, STATUS, &list->count))
         return failed;
 

@@ -12,8 +12,10 @@
 
 namespace {
 
+// Offsets in the 8 bytes of a host address.
+constexpr size_t FORM_OFFSET = 1;  // this byte is HOST_IN_TABLE if the host address contains an id from the table
 constexpr size_t PORT_OFFSET = 2;
-constexpr size_t ADDRESS_OFFSET = 4;  // in a host address: offset of the IPv4 address, or of the id from the table
+constexpr size_t ADDRESS_OFFSET = 4;  // the IPv4 address, or the id from the table
 
 class CRizIPAddrTable {
 public:
@@ -111,7 +113,7 @@ int IPAddrTbl_GetIpAddress(HBA_NAME host, RM_IP_INFO* info)
 
 RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info)
 {
-    if (host.wwn[1] == HOST_IN_TABLE)
+    if (host.wwn[FORM_OFFSET] == HOST_IN_TABLE)
         return RM_STATUS(IPAddrTbl_GetIpAddress(host, info));
     *info = {.port = loadLe<uint16_t>(host.wwn + PORT_OFFSET)};
     memcpy(info->address, host.wwn + ADDRESS_OFFSET, sizeof(uint32_t));

@@ -37,8 +37,8 @@ private:
     struct Entry {
         RM_IP_INFO peer;
         uint16_t localPort;
-        bool hasFailed;  // true if no further request may use the connection
-        int users = 0;   // number of requests that are using the connection
+        bool hasFailed;     // true if no further request may use the connection
+        int userCount = 0;  // number of requests that are using the connection
         // OOB_PENDING while a thread opens the connection. Afterwards the result of opening it.
         std::atomic<int> status;
         uint32_t handle = 0;  // valid when status is OOB_OK; 0 if this entry has no connection
@@ -46,8 +46,8 @@ private:
         std::thread::id user;
         OobClock::time_point idleSince;
 
-        bool isFree() const { return users == 0 && handle == 0; }
-        bool isIdle() const { return users == 0 && handle != 0; }
+        bool isFree() const { return userCount == 0 && handle == 0; }
+        bool isIdle() const { return userCount == 0 && handle != 0; }
         bool connectsTo(const RM_IP_INFO& otherPeer, uint16_t otherPort) const
         {
             return localPort == otherPort && OOB_RizIpInfoEqual(&peer, &otherPeer);
@@ -74,6 +74,7 @@ private:
     {
         return closeLongestIdleConnection([](const Entry&) { return true; });
     }
+    bool startSurplusCheckIfDue(OobClock::time_point now);
     void closeSurplusIdleConnections(OobClock::time_point now);
 
     std::mutex m_mutex;
@@ -117,7 +118,7 @@ int ConnectionCache::installForkHandlers()
     };
     const auto inChild = [] {
         for (Entry& entry : connectionCache().m_entries)
-            if (std::exchange(entry.users, 0) > 0)
+            if (std::exchange(entry.userCount, 0) > 0)
                 entry.handle = 0;  // an entry without users and handle is free
         unlockClientAfterFork();
         connectionCache().m_mutex.unlock();
@@ -159,7 +160,7 @@ int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& pe
     *handle = entry->handle;
     if (status != OOB_OK) {
         lock.lock();
-        --entry->users;
+        --entry->userCount;
     }
     return status;
 }
@@ -174,7 +175,7 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
         if (entry.isIdle() && (!found || entry.user == thisThread) && entry.connectsTo(peer, localPort))
             found = &entry;
     if (found) {
-        found->users = 1;
+        found->userCount = 1;
         found->user = thisThread;
         --m_idleCount;
     }
@@ -186,19 +187,19 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
 ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
-        return entry.users > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
+        return entry.userCount > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
     };
     if (std::ranges::count_if(m_entries, canShare) < MAX_IN_USE)
         return nullptr;
     for (;;) {
         Entry* leastUsed = nullptr;
         for (Entry& entry : m_entries)
-            if (canShare(entry) && entry.users < (leastUsed ? leastUsed->users : MAX_USERS))
+            if (canShare(entry) && entry.userCount < (leastUsed ? leastUsed->userCount : MAX_USERS))
                 leastUsed = &entry;
         if (!leastUsed)
             return nullptr;
         if (leastUsed->status == OOB_PENDING || allowsNewRequests(leastUsed->handle)) {
-            ++leastUsed->users;
+            ++leastUsed->userCount;
             return leastUsed;
         }
         leastUsed->hasFailed = true;  // so the next round of the loop does not choose this connection again
@@ -217,7 +218,7 @@ ConnectionCache::Entry& ConnectionCache::addPendingConnection(const RM_IP_INFO& 
     entry.peer = peer;
     entry.localPort = localPort;
     entry.hasFailed = false;
-    entry.users = 1;
+    entry.userCount = 1;
     entry.status = OOB_PENDING;
     entry.user = std::this_thread::get_id();
     return entry;
@@ -242,29 +243,35 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
     const OobClock::time_point now = OobClock::now();
     auto lock = spinThenLock(m_mutex);
     const auto entry = std::ranges::find_if(
-        m_entries, [=](const Entry& e) { return e.users > 0 && e.status == OOB_OK && e.handle == handle; });
+        m_entries, [=](const Entry& e) { return e.userCount > 0 && e.status == OOB_OK && e.handle == handle; });
     if (entry != m_entries.end()) {
         entry->hasFailed |= hasFailed;
-        if (--entry->users > 0)
+        if (--entry->userCount > 0)
             return OOB_OK;
         if (keepsIdleConnectionsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             ++m_idleCount;
-            // There is a surplus if the cache has more than MAX_IDLE idle connections, or if some of them have been
-            // idle for more than a minute. Look for such old connections only once a second, and not after each
-            // request.
-            const bool mayHaveSurplus = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
-            if (mayHaveSurplus)
-                m_nextSurplusCheck = now + 1s;
+            const bool isCheckDue = startSurplusCheckIfDue(now);
             lock.unlock();
-            if (mayHaveSurplus)
+            if (isCheckDue)
                 closeSurplusIdleConnections(now);
             return OOB_OK;
         }
         entry->handle = 0;
     }
+    // Connections that are not in the cache are closed, too.
     lock.unlock();
     return RizOBTcpSockCloseRemoteHost(handle);
+}
+
+// Returns true if the caller must call closeSurplusIdleConnections() now: at once if there are too many idle
+// connections, but only once a second to find old ones.
+bool ConnectionCache::startSurplusCheckIfDue(OobClock::time_point now)
+{
+    const bool isDue = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
+    if (isDue)
+        m_nextSurplusCheck = now + 1s;
+    return isDue;
 }
 
 template <typename Function>
@@ -358,8 +365,8 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    constexpr bool HAS_NOT_FAILED = false;
-    return connectionCache().release(handle, HAS_NOT_FAILED);
+    constexpr bool HAS_FAILED = false;
+    return connectionCache().release(handle, HAS_FAILED);
 }
 
 // Changes the flags of the cache, and returns the previous flags.

@@ -21,7 +21,7 @@ private:
     {
         // A reply has the same tag as its request. A request that was not sent yet cannot have a reply.
         const auto message = std::find_if(m_messages.begin(), m_messages.end(), [&](const OobMessage* candidate) {
-            return candidate->isPartlySent && candidate->tag == header.tag;
+            return candidate->hasStartedSending && candidate->tag == header.tag;
         });
         m_replyLength = header.length;
         m_requestWithArrivingReply = message == m_messages.end() ? nullptr : *message;
@@ -102,7 +102,7 @@ int ClientConnection::wait(OobMessage& message)
         m_poller.wait(message.deadline, [](uint64_t) {});
         lock.lock();
         m_hasReader = false;
-        writeAndReadSocket(m_poller);
+        writeAndReadSocket(m_poller);  // also finishes expired messages
     }
 
     // If this thread was reading the socket, wake another waiting thread, which then reads the socket. The message of

@@ -36,7 +36,8 @@ void OobConnection::cancelMessage(OobMessage& message)
     std::lock_guard lock(m_mutex);
     if (message.status != OOB_PENDING)
         return;
-    // The reply can still arrive later, as after a time-out. With this status, isReusable() returns false from now on.
+    // The reply can still arrive later, as after a time-out. With this status, allowsNewRequests() returns false from
+    // now on.
     finish(message, OOB_TIMED_OUT);
 }
 
@@ -78,7 +79,7 @@ void OobConnection::finish(OobMessage& message, int status)
         *message.replyLength = 0;
     message.status = status;
     message.change.notify_one();
-    // If the message owns itself, this local pointer deletes it at the end of the function.
+    // A response that could not be sent at once owns itself. This local pointer deletes it at the end of the function.
     const std::unique_ptr<OobMessage> deletedAtEnd = std::move(message.self);
 }
 
@@ -102,7 +103,7 @@ void OobConnection::closeAndFailMessages()
     shutdown(m_socket.get(), SHUT_RDWR);  // wakes the threads that wait for events of the socket
     while (!m_messages.empty()) {
         OobMessage& message = *m_messages.front();
-        finish(message, message.statusWhenLost);
+        finish(message, message.statusWhenLost);  // removes the message from m_messages
     }
     wipeUnsentBytes();
     handleClosedConnection();
@@ -116,8 +117,9 @@ void OobConnection::write()
     while (m_open && writeUnsentBytes()) {
         if (OobMessage* message = std::exchange(m_writingMessage, nullptr))
             handleSentMessage(*message);
+        // The previous frame is completely written. Write the frame of the next message.
         const auto next = std::find_if(m_messages.begin(), m_messages.end(),
-                                       [](OobMessage* message) { return !message->isPartlySent; });
+                                       [](OobMessage* message) { return !message->hasStartedSending; });
         if (next == m_messages.end())
             return;
         if (!reserveSpaceForUnsentBytes(**next))
@@ -205,7 +207,7 @@ bool OobConnection::startWritingFrame(OobMessage& message)
         return false;
     }
 
-    message.isPartlySent = true;
+    message.hasStartedSending = true;
     m_unsentOffset = 0;
     for (const iovec& part : parts) {
         const uint8_t* bytes = static_cast<const uint8_t*>(part.iov_base);
@@ -221,11 +223,8 @@ bool OobConnection::startWritingFrame(OobMessage& message)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
-    // The server always expects input. The client expects input only while it waits for a reply. After the last reply,
-    // the loop ends without another call of recv(), which saves time.
-    //
-    // The client also calls this function when it is not waiting for a reply, to find out whether the agent has closed
-    // the connection. In this case, the loop must call recv(), although no input is expected.
+    // After the last reply, the client stops reading without another call of recv(), which saves time. But if it was
+    // not waiting for a reply before, it calls recv() to find out whether the agent has closed the connection.
     const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         parseReceivedFrames();
@@ -278,5 +277,5 @@ void OobConnection::startReceivingPayload(uint8_t* to, uint32_t capacity, uint32
     m_isPayloadArriving = true;
     m_payloadTarget = to;
     m_payloadLeft = std::min(capacity, length);
-    discardPayload(length - m_payloadLeft);
+    m_bytesToDiscard = length - m_payloadLeft;  // the end of the payload, if it does not fit into the buffer
 }

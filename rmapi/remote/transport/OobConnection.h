@@ -55,7 +55,7 @@ struct OobMessage {
 
     int status = OOB_PENDING;
     int statusWhenLost = OOB_CONNECTION_LOST;  // the status if the connection is closed before the message is finished
-    bool isPartlySent = false;                 // true if at least one byte of the frame was sent
+    bool hasStartedSending = false;            // true if at least one byte of the frame was sent
     bool isOwnerWaiting = false;               // true if the owner has called OobConnection::wait()
     std::condition_variable change;            // wakes the owner
 

@@ -84,9 +84,9 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
     Descriptor socket = openSocket(ipv6);
     if (!socket)
         return fail(OOB_SOCKET_FAILED, "IPv6 socket open failed!");
-    RizSockSetOpMode(socket.get());
+    RizSockSetOpMode(socket.get());  // makes the socket send small messages without delay
     if (ipv6)
-        RizSockSetOpModeIPv6(socket.get());
+        RizSockSetOpModeIPv6(socket.get());  // makes the socket refuse IPv4 connections, which have their own listener
     // Without this option, bind() fails while the system still has connections of an earlier server.
     const int reuse = 1;
     setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
@@ -144,11 +144,9 @@ void* Server::run(void* data)
 void Server::handlePollerEvent(uint64_t key)
 {
     if (key == STOP) {
-        // Each event wakes only one thread. When the server stops, this thread reports STOP again for the other thread.
-        // The poller also reports STOP once when the server starts, because an eventfd can always be written. Then
-        // m_stopped is false, and the event is ignored.
+        // The poller also reports this event once when the server starts. Then m_stopped is false.
         if (m_stopped)
-            m_poller.reportEventsAgain(m_stopEvent.get(), STOP);
+            m_poller.reportEventsAgain(m_stopEvent.get(), STOP);  // wakes the other thread, too
     } else if (key == TIMER) {
         handleAllConnections();  // the deadline of a connection may have passed
     } else if (key == IPV4_LISTENER) {
@@ -160,10 +158,8 @@ void Server::handlePollerEvent(uint64_t key)
     }
 }
 
-// Accepts one connection. If more clients are waiting, the poller reports them as a new event. In the meantime, the
-// server can handle other events, such as the end of a connection. This leaves space for the next client. If the server
-// accepted all clients at once, it would not notice such an end in time, and would close the connection of a client
-// that is still connected (see ensureSpaceByClosingIdleConnection()).
+// Accepts one connection. If more clients are waiting, the poller reports them as a new event. So between two clients,
+// the server can remove connections that have ended, and need not close a connection that is still in use.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds

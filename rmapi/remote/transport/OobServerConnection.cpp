@@ -12,14 +12,15 @@ size_t OobServerConnection::countUnfinishedMessages() const
     return m_messages.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_isInCallback ? 1 : 0);
 }
 
+// Prepares to receive or to discard the payload of a frame. Returns false if this is not possible yet. Then the frame
+// stays in the receive buffer.
 bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
 {
     if (header.length > OOB_MAX_SERVER_PAYLOAD || m_isClosing) {
         discardPayload(header.length);
         return true;
     }
-    // Accept one request less than the limit, so that a response can always be sent. If this function returns false,
-    // the frame stays in the receive buffer.
+    // Accept one request less than the limit, so that a response can always be sent.
     if (countUnfinishedMessages() >= OOB_MAX_REQUESTS - 1)
         return false;
     m_incoming.payload = allocateOobBytes(header.length);
@@ -28,7 +29,8 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
     m_incoming.length = header.length;
     m_incoming.tag = header.tag;
     m_lastUse = OobClock::now();
-    startReceivingPayload(m_incoming.payload.get(), header.length, header.length);
+    const uint32_t capacity = header.length;
+    startReceivingPayload(m_incoming.payload.get(), capacity, header.length);
     return true;
 }
 
@@ -83,7 +85,8 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     ++m_unanswered;
     lock.unlock();
 
-    // The callback returns OOB_NO_MEMORY if it cannot handle the request at the moment.
+    // The callback returns OOB_NO_MEMORY if it cannot handle the request at the moment. After the last attempt, the
+    // request stays without a response, and the client gets a time-out.
     for (int calls = 1; calls <= MAX_CALLS; ++calls) {
         const int status = callback(request.payload.get(), request.length, request.tag, handle);
         if (status != OOB_NO_MEMORY || calls == MAX_CALLS)
@@ -100,8 +103,8 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
 int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 {
     OobMessage& message = *response;
-    // submit() sends as many bytes as the socket accepts. After that, message.status is OOB_PENDING if the response is
-    // not finished, or else the final result. A finished response is deleted when this function returns.
+    // This status only says whether the connection has accepted the response. message.status says whether the response
+    // is finished: it is OOB_PENDING until the socket has accepted all bytes.
     if (const int status = sendOrQueue(message); status != OOB_QUEUED)
         return status;
     std::lock_guard lock(m_mutex);
@@ -109,9 +112,9 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
         --m_unanswered;
     if (m_hasWriteError)
         closeAndFailMessages();
-    // The caller can release the payload when this function returns. If a part of the response was already sent, the
-    // connection has copied the rest (see startWritingFrame()). Otherwise, copy the whole payload now.
-    if (message.status == OOB_PENDING && !message.isPartlySent && !message.copyPayload())
+    // The caller can release the payload when this function returns. If sending has started, the connection has copied
+    // the rest of the response (see startWritingFrame()). Otherwise, copy the whole payload now.
+    if (message.status == OOB_PENDING && !message.hasStartedSending && !message.copyPayload())
         finish(message, OOB_NO_MEMORY);
     if (message.status != OOB_PENDING)
         return message.status;

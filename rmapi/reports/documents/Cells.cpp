@@ -13,12 +13,12 @@ void forEachRecord(const Record& start, std::span<const List> path, Condition co
 }
 
 // Returns the name of the CSV column or XML attribute that shows this field.
-static std::string_view getFieldNameInDocument(const Fields& fields, const Field& field, const Record& record,
+static std::string_view getFieldNameInDocument(const Fields& group, const Field& field, const Record& record,
                                                Document document)
 {
     // The view can replace the name of a single field (see Fields::as()).
-    if (fields.name)
-        return fields.name;
+    if (group.name)
+        return group.name;
     if (document == Document::xml && field.xmlName)
         return field.xmlName;
     // An empty title means that the label of the record is the name of the field.
@@ -28,20 +28,20 @@ static std::string_view getFieldNameInDocument(const Fields& fields, const Field
 void forEachFieldInView(View view, const Record& record, Document document,
                         const std::function<void(std::string_view name, std::string_view text)>& visit)
 {
-    for (const Fields& fields : view) {
-        const bool isShown = !fields.condition || fields.condition(record);
-        // If the record does not meet the condition, only the CSV document can still have cells. They contain the
-        // fallback text.
-        if (!isShown && (document == Document::xml || !fields.fallbackText))
+    for (const Fields& group : view) {
+        const bool isShown = !group.condition || group.condition(record);
+        // If the record does not meet the condition, the XML document omits these fields. The CSV document has cells
+        // with the fallback text, if there is one.
+        if (!isShown && (document == Document::xml || !group.fallbackText))
             continue;
         // Usually the fields belong to the record itself. Then the path is empty, and forEachRecord() visits only this
-        // record. But if fields.list names a list, forEachRecord() visits each child record in this list instead.
-        const size_t pathLength = fields.list == List::none ? 0 : 1;
-        const std::span<const List> path(&fields.list, pathLength);
+        // record. But if group.list names a list, forEachRecord() visits each child record in this list instead.
+        const size_t pathLength = group.list == List::none ? 0 : 1;
+        const std::span<const List> path(&group.list, pathLength);
         forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {
-            for (const Field& field : fields.fields)
-                visit(getFieldNameInDocument(fields, field, holder, document),
-                      isShown ? std::string_view(holder.get(field)) : fields.fallbackText);
+            for (const Field& field : group.fields)
+                visit(getFieldNameInDocument(group, field, holder, document),
+                      isShown ? std::string_view(holder.get(field)) : group.fallbackText);
         });
     }
 }

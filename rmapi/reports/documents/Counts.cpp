@@ -16,7 +16,8 @@ void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
     site.fabrics.insert(name);
 }
 
-// Adds the ports of an adapter to the counts, with their fabrics, targets, virtual ports and virtual machines.
+// Adds the ports of an adapter to the counts of its host, with their fabrics, targets, virtual ports and virtual
+// machines. Also adds the fabrics and targets to the counts of the site, so that each of them counts only once there.
 static void countPortsAndTargets(const Record& adapter, Document document, Counts& host, Counts& site)
 {
     for (const Record& port : adapter.each(List::fcPorts)) {
@@ -33,6 +34,7 @@ static void countPortsAndTargets(const Record& adapter, Document document, Count
     if (document == Document::csv)
         return;
     host.ports += adapter.count(List::iscsiPorts) + adapter.count(List::nicPorts);
+    // The document shows the number of iSCSI targets only for the whole site.
     for (const Record& port : adapter.each(List::iscsiPorts))
         for (const Record& hba : port.each(List::logicalHbas))
             site.iscsiTargets += hba.count(List::targets);
@@ -63,10 +65,11 @@ static void fillInNameAndCountsOfHost(_HOSTINFO& host, Document document, Counts
     Counts counts{.adapters = countAdapters(host)};  // of this host
     for (const Record& adapter : host.each(List::adapters))
         countPortsAndTargets(adapter, document, counts, site);
+    // countPortsAndTargets() adds only fabrics and targets to the counts of the site.
     site.adapters += counts.adapters;
     site.ports += counts.ports;
 
-    host.set(hostName, host.hostName);
+    host.set({HOST, "HostName"}, host.hostName);
     host.set({HOST, "HostIPAddress"}, host.ipAddress);
     host.set({HOST, "IPAddress"}, host.ipAddress.empty() ? "localhost" : host.ipAddress);
     setNumber(host, {HOST, "NumberOfAdapters"}, counts.adapters);

@@ -21,8 +21,8 @@ static bool isFirstNicFunctionOfPortWith10GBaseT(const Record& function)
     return function.isFirstInList() && has10GBaseT(function);
 }
 
-// The condition of fields that have titles and cells, but never a text.
-static bool alwaysFalse(const Record&)
+// This condition is for fields whose cells are always empty: Fields::when(never, "").
+static bool never(const Record&)
 {
     return false;
 }
@@ -58,7 +58,7 @@ constexpr CsvRows FillNICAttribCSVData = {{nicPorts}, {NICAttribHeader, NicSetti
 constexpr CsvRows FillVFListCSVData = {{nicPorts, virtualFunctions}, {VFListCSVHeader}};
 constexpr CsvRows FillPHYDataAttribCSVData = {{nicPorts}, {PHYDataAttribHeader}, has10GBaseT};
 
-constexpr Views PROFILE_CELLS = {{profileLimits.when(alwaysFalse, "")}, ProfileAttributes};
+constexpr Views PROFILE_CELLS = {{profileLimits.when(never, "")}, ProfileAttributes};
 constexpr std::initializer_list<CsvRows> FillMorvProfileManagementCSVData = {
     {{profileList}, {{profileLimits}}},
     {{profileList, activeProfile}, PROFILE_CELLS},

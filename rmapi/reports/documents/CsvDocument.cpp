@@ -24,7 +24,8 @@ static void addPriorityGroupAndFipRows(CParentRow& section, const Record& chip)
         {"Bandwidth-percent-current", BANDWIDTH_CURRENT},
         {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
     };
-    // The titles are "group-0", "group-1" and so on. If the chip has no groups, the row contains only "group-0".
+    // The first row contains the label of each record in the list `groups` of the chip: "group-0", "group-1" and so on.
+    // If the chip has no groups, the row contains only "group-0".
     addRowFromView(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
     for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);
@@ -102,7 +103,7 @@ constexpr CsvSection SECTIONS[] = {
 static bool hasConvergedAdapter(const Record& site)
 {
     bool found = false;
-    constexpr Condition isConverged = isJX;
+    constexpr Condition isConverged = isJX;  // "JX" stands for converged adapters
     forEachRecord(site, EACH_ADAPTER, isConverged, [&](const Record&) { found = true; });
     return found;
 }
@@ -120,9 +121,10 @@ RM_STATUS CreateAllCSVs(const char* fileName)
     for (const CsvSection& section : SECTIONS)
         addSection(*root, section, site);
     if (hasConvergedAdapter(site))
-        AppendJXAdapterInfoToCSV(site, *root);
+        AppendJXAdapterInfoToCSV(site, *root);  // adds the sections for converged adapters
     CleanupData(site);
 
+    // Without a file name, the document goes to standard output.
     CCSVWriter writer = fileName ? CCSVWriter(fileName) : CCSVWriter();
     writer.OpenFile();
     writer.WriteRows(*root);

@@ -85,9 +85,11 @@ Text formatCounter(Value value);  // the value has 64 bits
 
 inline constexpr Format TEXT = formattedBy(formatValueAsText), WWN = formattedBy(formatWwnValue),
                         IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
+// The inner list contains the texts for single numbers, and the first text is for all other numbers. For example,
+// ENABLED formats 0 as "Disabled", and all other numbers as "Enabled".
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
-inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};
+inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};  // must stay, because the texts of a report must not change
 inline constexpr Format ENABLED = {"Enabled", {{0, "Disabled"}}};
 inline constexpr Format YES_LOWER = {"yes", {{0, "no"}}}, YES_CAPITAL = {"Yes", {{0, "No"}}};
 inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};

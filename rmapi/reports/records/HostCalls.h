@@ -31,12 +31,12 @@ extern FILE* ReportLogFp;  // null while there is no log
             LogMessage(ReportLogFp, formatText(__VA_ARGS__).c_str()); \
     } while (0)
 
-// These formats for reportTrace() print the first 29 or 30 characters of a host name. Both lengths exist only because
-// the existing lines of the log must not change. New lines can use either of them.
+// These formats for reportTrace() print at most 30 or 29 characters of a host name. Both lengths exist only because the
+// existing lines of the log must not change. New lines can use either of them.
 //
-//     reportTrace("GetPortDetails(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
-#define FIRST_29_CHARACTERS "%.29s"
-#define FIRST_30_CHARACTERS "%.30s"
+//     reportTrace("GetPortDetails(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
+#define SHORT_HOST_NAME "%.30s"
+#define SHORTER_HOST_NAME "%.29s"
 
 std::string getInstallDirectory();  // ends with "/"
 

@@ -4,23 +4,24 @@
 
 namespace report {
 
-// The next three functions decide which settings the documents show for a port. These rules are a part of the format of
-// reports, which must not change. Nobody knows the reasons for the exceptions.
+// The next three functions decide which settings a report shows for a port. These rules are a part of the format of
+// reports, which must not change.
 
-// Returns whether the documents show DCB settings for a port.
+// Returns whether a report shows DCB settings for a port. The reason for the exception (Brondel adapters) is unknown.
 bool isDcbShownInReport(const Record& record)
 {
     return !isNicOnly(record) || isBrondel(record);
 }
 
-// Returns whether the documents show the feature PFC (flow control for single priorities) for a port.
+// Returns whether a report shows the feature PFC (flow control for single priorities) for a port. The reason for the
+// rule is unknown.
 bool isPfcFeatureShownInReport(const Record& record)
 {
     return !isIscsi(record) || isBrondel(record);
 }
 
-// Returns whether the documents show the feature TLV for a port. They omit it for Brondel adapters that have NIC ports.
-// Nobody knows the reason.
+// Returns whether a report shows the feature TLV for a port. It omits this feature for Brondel adapters that have NIC
+// ports. The reason is unknown.
 bool isTlvFeatureShownInReport(const Record& record)
 {
     const bool hasNicPorts = isNicOnly(record) || isQuostin(record);

@@ -55,10 +55,10 @@ static RM_STATUS readDhchapSettingsV1(_HOSTINFO& host, const HBA_NAME& port, _RM
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
                   "version 2 starts with the members of version 1");
-    // Version 1 gets the members that both versions have. loadLe() and storeLe() only copy the bytes.
-    auto configV1 = loadLe<_RM_DHCHAP_CONFIG>(&config);
+    _RM_DHCHAP_CONFIG configV1;
+    memcpy(&configV1, &config, sizeof configV1);
     const RM_STATUS status = callHost(host, RM_GetAuthenticationConfig, port, &configV1);
-    storeLe(&config, configV1);
+    memcpy(&config, &configV1, sizeof configV1);
     return status;
 }
 
@@ -97,7 +97,7 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
         return DHCHAP_STATUS_NOT_OFFERED;
 
     _RM_DHCHAP_CONFIG_V2 config;
-    RM_STATUS status = getGetAuthConfig(host, port.name, entity, config);
+    RM_STATUS status = getGetAuthConfig(host, port.name, entity, config);  // reads the settings from the host
     // The port supports DH-CHAP, but has no settings for the fabric, or settings that are not valid. In both cases, the
     // report shows the default settings.
     if (status == DHCHAP_STATUS_NOT_CONFIGURED || status == DHCHAP_STATUS_BAD_VALUE)
@@ -108,6 +108,7 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
     record.set({sAuth, "TargetWWN"}, formatNameAsWwn(entity));
     record.fillFrom(sAuth, config);
 
+    // If only the state cannot be read, the record contains the settings and the state "UNKNOWN".
     _RM_DHCHAP_STATE state{.localEntity = port.name, .remoteEntity = entity};
     status = callHost(host, RM_GetAuthenticationState, port.name, &state);
     record.fillFrom(AUTHENTICATION_STATE, status == RM_STATUS_OK ? state : _RM_DHCHAP_STATE{});

@@ -8,16 +8,19 @@ namespace report {
 
 Text formatDiffieHellmanGroups(Value value);  // the value is _RM_DHCHAP_CONFIG_V2::groupPriority
 
-inline constexpr Format ENABLED_LOWER = {"enabled", {{0, "disabled"}}};
+inline constexpr Format ENABLED_LOWER_CASE = {"enabled", {{0, "disabled"}}};
 
+// The columns are the members of Field (see Fields.h): the title, the source of the value, its format, and the name in
+// the XML document if it is not the title. In a format, the first text is for all numbers that have no text of their
+// own.
 inline constexpr Field sAuth[] = {
     {"TargetWWN"},
     {"Mode",
      MEMBER(_RM_DHCHAP_CONFIG_V2, mode),
      {"disabled", {{DHCHAP_ENABLED, "enabled"}, {DHCHAP_PASSIVE, "passive"}}}},
     {"Timeout", MEMBER(_RM_DHCHAP_CONFIG_V2, timeout), DECIMAL, "TimeOut"},
-    {"BiDirectional", MEMBER(_RM_DHCHAP_CONFIG_V2, flags), masked(ENABLED_LOWER, DHCHAP_BIDIRECTIONAL)},
-    {"Re-authenticate", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), ENABLED_LOWER},
+    {"BiDirectional", MEMBER(_RM_DHCHAP_CONFIG_V2, flags), masked(ENABLED_LOWER_CASE, DHCHAP_BIDIRECTIONAL)},
+    {"Re-authenticate", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), ENABLED_LOWER_CASE},
     {"Re-authinterval", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), {"%d Minutes", {{0, ""}}}},
     {"DHPriority", MEMBER(_RM_DHCHAP_CONFIG_V2, groupPriority), formattedBy(formatDiffieHellmanGroups)},
     {"HashPriority", MEMBER(_RM_DHCHAP_CONFIG_V2, hashPriority[0]), {"md5 : sha1", {{DHCHAP_SHA1, "sha1 : md5"}}}},

@@ -7,6 +7,8 @@ namespace report {
 
 // ---- Formats and conditions
 
+// Formats the attribute HBATemperature. Its number contains three temperatures: the current one, and the thresholds for
+// a warning and for an alarm.
 Text formatTemperatureState(Value value)
 {
     if (value.number() == 0)
@@ -41,7 +43,7 @@ Text formatFc4Types(Value value)
 bool firstAdapterHasPorts(const Record& host)
 {
     const auto* adapter = host.first<sAdapter>(List::adapters);
-    // A converged adapter always has ports, but they can also be in the lists iscsiPorts or nicPorts.
+    // A converged adapter (isJX) always has ports, but they can also be in the lists iscsiPorts or nicPorts.
     return adapter && (adapter->isJX() || adapter->count(List::fcPorts));
 }
 
@@ -96,7 +98,7 @@ static void setBootBiosVersion(sAdapter& adapter, const AttributeValues& values)
 // Reads the attributes of an adapter through one of its ports or functions.
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetHBAAttributes(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetHBAAttributes(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
@@ -157,7 +159,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 {
     if (host.serverAttributesRead)
         return;
-    reportTrace("HBAINFO_GetServerAttributes(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
+    reportTrace("HBAINFO_GetServerAttributes(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetServerAttributes, port}) {
         host.fillFromAttributes(HOST, block);
         host.serverAttributesRead = true;
@@ -167,7 +169,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 // Reads the attributes of a Fibre Channel or FCoE port, and sets its fields.
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         // portWwn is a single field. FC_PORT is a list of fields, which does not contain portWwn.
         port.fillFromAttributes(portWwn, block);

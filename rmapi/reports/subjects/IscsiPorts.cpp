@@ -15,13 +15,13 @@ void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
 {
     constexpr uint16_t KIND_ISCSI_LIMITS = 2;
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_30_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_HOST_NAME " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         setMacAddressFromAttributes(port, block.values());
         port.fillFromAttributes(ISCSI_PORT, block);
     } else {
         port.set(pciFunction, NA);
-        port.set({ISCSI_PORT, "LDTO", "LinkStatus"}, NA);
+        port.set({ISCSI_PORT, "LDTO", "LinkStatus"}, NA);  // all fields from "LDTO" to "LinkStatus"
     }
     // The next fields remain NA if a call fails.
     port.set(TCP_IP, NA);
@@ -77,7 +77,7 @@ void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 // Reads the statistics of a logical HBA, and adds them to its record.
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
-    reportTrace("HBA_INFOiScsiPortStat(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("HBA_INFOiScsiPortStat(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     hba.set(iSCSI_PORT_STATS, NA);  // replaced below by the values that can be read
     if (const auto statistics = readRecord<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
@@ -87,7 +87,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBA_INFOGetIntiatorDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("HBA_INFOGetIntiatorDetails(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     hba.set(iSCSI_INITIATOR_DETAILS, NA);  // replaced below by the values that can be read
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     const auto options =

@@ -31,7 +31,7 @@ try {
     const ListReply<_RM_ISCSI_LUN_LIST> luns(ONE_ENTRY_AT_FIRST, host, RM_iSCSI_GetLuns, hba, name);
     // The log lines contain another name for this function, because the texts in the log must not change.
     if (luns.status() != RM_STATUS_OK)
-        reportTrace("GetiSCSILuns: RM_iSCSI_GetLuns() Failed, status = %d for host " FIRST_30_CHARACTERS,
+        reportTrace("GetiSCSILuns: RM_iSCSI_GetLuns() Failed, status = %d for host " SHORT_HOST_NAME,
                     int(luns.status()), host.hostName.c_str());
     for (const RM_IscsiLun& entry : luns) {
         Record& lun = target.add(List::luns);
@@ -43,7 +43,7 @@ try {
         }
     }
 } catch (const std::bad_alloc&) {
-    reportTrace("GetiSCSILuns: Unable to allocate buffer for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("GetiSCSILuns: Unable to allocate buffer for host " SHORT_HOST_NAME, host.hostName.c_str());
     throw;
 }
 
@@ -52,7 +52,7 @@ void HBA_INFOGetiScsiTargets(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     constexpr uint8_t REFRESH = 1;  // search for targets again
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBA_INFOGetTargets(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
+    reportTrace("HBA_INFOGetTargets(): for host " SHORT_HOST_NAME, host.hostName.c_str());
     for (const auto& entry :
          ListReply<_RM_ISCSI_TARGET_LIST>(ONE_ENTRY_AT_FIRST, host, RM_iSCSI_GetTargets, hba.name, REFRESH)) {
         Record& target = hba.add(List::targets);

@@ -26,7 +26,7 @@ static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTI
 void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
-    reportTrace("HBAINFO_GetDriverParams(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
+    reportTrace("HBAINFO_GetDriverParams(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
         port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
                                formatText(param.current == NO_VALUE ? "%4x" : "%d", param.current));
@@ -53,7 +53,7 @@ Text formatFlashProgramId(Value value)
 // Despite its name, this function adds the programs in the flash of the adapter to the record of the port.
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetWakeupParameters(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetWakeupParameters(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     // The list contains all programs in flash, and says which of them the wake-up record names.
     const auto list = readRecord<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
     if (!list || list->count > RM_FLASHLOADLIST_MAX)
@@ -77,6 +77,7 @@ bool supportsWwnManagement(const Record& port)
 // WWNN.
 void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
 {
+    // The table sWWNN contains the fields for all names, also for the WWPNs.
     static constexpr struct {
         RM_WwnReadKind kind;
         Fields node, port;

@@ -67,7 +67,7 @@ void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
     if (std::exchange(function.attributesRead, true))
         return;
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_30_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_HOST_NAME " ", host.hostName.c_str());
     // Only ports with a 10GBASE-T interface (PHY) have this feature. It adds the counters of the interface.
     function.has10GBaseT = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
     if (!function.has10GBaseT) {

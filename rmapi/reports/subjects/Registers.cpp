@@ -8,7 +8,7 @@ namespace report {
 void HBAINFO_GetPciData(Port& port, _HOSTINFO& host)
 {
     auto& data = port.add<PCI_DATA>(List::pciData);
-    reportTrace("HBAINFO_GetPciData(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPciData(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     const auto registers = readRecord<RM_PCI_REGISTERS_V2>(host, RM_DiagReadPCIRegistersV2, port.name);
     if (!registers)
         return;

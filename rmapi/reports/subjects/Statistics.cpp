@@ -18,11 +18,13 @@ static uint64_t countCommands(std::span<const uint64_t> classes)
     return std::accumulate(classes.begin(), classes.end(), uint64_t(0));
 }
 
-// Formats a number of commands as a signed number, like all 64-bit counters in reports.
+// Formats the number of read or write commands. The value contains a counter for each class of commands. The result is
+// a signed number, like all 64-bit counters in reports.
 Text formatCommandCount(Value value)
 {
-    using Classes = std::array<uint64_t, std::extent_v<decltype(RM_ComstarPortStats::readIOs)>>;
-    return std::to_string(int64_t(countCommands(value.as<Classes>())));
+    constexpr size_t CLASSES = std::size(RM_ComstarPortStats{}.readIOs);
+    const auto counters = value.as<std::array<uint64_t, CLASSES>>();
+    return std::to_string(int64_t(countCommands(counters)));
 }
 
 Text formatTotalIoCount(Value value)
@@ -36,7 +38,7 @@ Text formatTotalIoCount(Value value)
 void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
 {
     port.set(PORT_STATISTICS, NA);  // replaced below by the values that can be read
-    reportTrace("HBAINFO_GetPortStatistics(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortStatistics(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetPortStatistics, port.name);
     if (!block)
         return;

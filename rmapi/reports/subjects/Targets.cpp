@@ -60,7 +60,7 @@ static void setLunSize(Record& lun, const std::string& capacity, uint32_t blockL
 
 static void setLunSize(Record& lun, const LunCapacity& capacity)
 {
-    // If the size is unknown, the fields keep their texts.
+    // If the size is unknown, the fields keep their texts. All numbers of a LunCapacity are big-endian.
     if (const std::string text = formatLunSizeWithUnit(capacity); text != NA)
         setLunSize(lun, text, byteSwap(capacity.blockLength));
 }
@@ -175,12 +175,15 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     // The mapping contains an entry for each LUN, so it can contain a target many times.
     std::set<HBA_NAME> seenTargets;
     for (const RM_FcpScsiEntry& entry : mapping) {
-        // isDuplicateEntryInWWPNList() also adds the name to seenTargets.
-        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))
+        if (entry.FcId == NO_ADDRESS)
+            continue;
+        const bool isNewTarget = seenTargets.insert(entry.PortWWN).second;
+        if (!isNewTarget)
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);
-        HBAINFO_GetAuthConfig(port, entry.PortWWN, host);  // has an effect only if the entry stands for the fabric
+        // The mapping can also contain an entry for the fabric. The next call does nothing for other entries.
+        HBAINFO_GetAuthConfig(port, entry.PortWWN, host);
         const TargetConnection connection{host, port.name, entry.PortWWN};
         for (const uint64_t number : listLuns(connection))
             fillLunFromTarget(target.add(List::luns), connection, number);

@@ -116,7 +116,8 @@ static Parts splitIntoElements(const std::string& xml)
 {
     Parts elements;
     std::string path = "/";  // of the current element
-    // Each tag ends with '>', which getline() removes. So an empty element is now "<NAME ... /".
+    // The elements of a report contain no text, so only tags follow each other. Each tag ends with '>', which getline()
+    // removes. So an empty element is now "<NAME ... /".
     std::istringstream tags(xml.substr(xml.find("<Hosts>")));
     for (std::string tag; std::getline(tags >> std::ws, tag, '>');) {
         const bool isEnd = tag[1] == '/', isEmpty = tag.back() == '/';
@@ -125,9 +126,10 @@ static Parts splitIntoElements(const std::string& xml)
             path += tag.substr(1, tag.find_first_of(" /") - 1) + '/';
             elements[path] += tag.substr(0, tag.size() - isEmpty);  // without the slash of an empty element
         }
-        // The element ends, so return to the path of its parent.
+        // If the element ends, return to the path of its parent: "/Hosts/Host/" becomes "/Hosts/".
+        const size_t lengthOfParentPath = path.rfind('/', path.size() - 2) + 1;
         if (isEnd || isEmpty)
-            path.resize(path.rfind('/', path.size() - 2) + 1);
+            path.resize(lengthOfParentPath);
     }
     return elements;
 }
@@ -153,15 +155,17 @@ static bool isPartSelected(const std::string& key, const std::string& name)
 // changed.
 static void expectOnlyChangesIn(const Texts& names, const Parts& before, const Parts& after, bool mustAllChange)
 {
-    // The keys of all parts that are different, or that only one of the documents contains
+    // The keys of all parts that are different, or that only one of the documents contains, such as "/Hosts/Host/"
     std::set<std::string> changed;
-    for (const auto& [parts, otherParts] : {std::pair(&before, &after), {&after, &before}})
-        for (const auto& [key, text] : *parts)
-            if (!otherParts->contains(key) || otherParts->at(key) != text)
-                changed.insert(key);
+    for (const auto& [key, text] : before)
+        if (!after.contains(key) || after.at(key) != text)
+            changed.insert(key);
+    for (const auto& [key, text] : after)
+        if (!before.contains(key))
+            changed.insert(key);
 
     for (const std::string& name : names) {
-        // A name such as "!QEV" selects a part that must not change.
+        // The name "!QEV" means that the section with the key "/QEV/" must not change.
         if (name.starts_with('!')) {
             EXPECT_THAT(changed, Not(Contains('/' + name.substr(1) + '/')));
             continue;
@@ -180,10 +184,11 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
     // port in target mode, which has additional statistics.
     const sim::TestAgent agent(network, NO_SETUP, "report_site.scn");
     const std::string address = network.substr(network.find('=') + 1);  // `network` is "NETWORK=ADDRESS"
-    writeHostList(address + " # five\n");
+    writeHostList(address + " # five\n");                               // the name of the host is "five"
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
 
+    const bool mustAllChange = affected == AffectedParts::ALL;  // otherwise it is enough if some parts change, or none
     for (const Format format : {CSV, XML}) {
         Texts files;
         const auto createReportParts = [&](const std::string& name) {
@@ -203,7 +208,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
             // Only the parts that show data of this request may change.
             agent.sendOrder(makeOrder(use.opcode));
             expectOnlyChangesIn(format == CSV ? use.sections : use.elements, complete, createReportParts(use.opcode),
-                                affected == AffectedParts::ALL);
+                                mustAllChange);
             agent.replyNormallyTo(use.opcode);
         }
         EXPECT_THAT(untestedOpcodes, IsEmpty()) << "REQUEST_USES must contain each request";

@@ -72,7 +72,13 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, adapter, 4), ofEachAdapter + "QEV Firmware Port ");
 
     // The child elements of a port depend on its kind. These are the indexes of one port of each kind.
-    enum { FCOE_PORT = 0, FC_PORT = 2, NIC_WITH_TRANSCEIVER = 5, NIC_WITH_10GBASE_T = 6, ISCSI_PORT = 7 };
+    enum {
+        FCOE_PORT = 0,             // of KZ10102, whose iSCSI port has the index 1
+        FC_PORT = 2,               // of KZ16204, whose other ports have the indexes 3 and 4
+        NIC_WITH_TRANSCEIVER = 5,  // of KZ14102
+        NIC_WITH_10GBASE_T = 6,    // of KZ14102
+        ISCSI_PORT = 7,            // of KZ10103
+    };
     const std::string port = adapter + "/Port", ofNicPort = "DCB NICAttrib VirtualFunctionList PCI ",
                       ofFcPort =
                           "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
@@ -118,9 +124,11 @@ TEST_F(ReportOfConverged, ShowsDcbFeaturesAccordingToAdapterFamily)
     // The documents show only those DCB features that the family of an adapter can have.
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
 
-    // At first, all adapters belong to the Brondel family. KZ16204 is a Quostin adapter, which means that it has Fibre
-    // Channel and NIC ports. Such an adapter of the Brondel family does not have the feature TLV.
+    // At first, all adapters belong to the Brondel family. The section of the CSV document has a row for each of the
+    // two iSCSI ports, which have all features.
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
+    // KZ16204 is a Quostin adapter, which means that it has Fibre Channel and NIC ports. Such an adapter of the Brondel
+    // family does not have the feature TLV.
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ16204"),
                 ElementsAre("yes|yes|(no such cell)"));
 
@@ -131,11 +139,10 @@ TEST_F(ReportOfConverged, ShowsDcbFeaturesAccordingToAdapterFamily)
                 ElementsAre("(no such cell)|yes|yes"));
 }
 
-TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
+TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
 {
-    // The end of this test compares the two documents. Before that, a second iSCSI login gives them more to compare. At
-    // first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in to
-    // the same target, through its second logical HBA. The login uses the default options.
+    // At first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in
+    // to the same target, through its second logical HBA. The login uses the default options.
     const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE_TARGET, &portal, nullptr, nullptr),
               RM_STATUS_OK);
@@ -162,9 +169,9 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
     // The target of the new login is the fifth target in the report.
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
-    // Each pair consists of a section of the CSV document and an element of the XML document. Both describe the same
-    // objects in the same order. If a column of the section has the same title as an attribute of the element, both
-    // must have the same text.
+    // Now compare the two documents. Each pair consists of a section of the CSV document and an element of the XML
+    // document. Both describe the same objects in the same order. If a column of the section has the same title as an
+    // attribute of the element, both must have the same text.
     const struct {
         const char* section;
         const char* element;
@@ -346,7 +353,10 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 {
-    // The simulated adapters do not have these attributes, so the agent adds them to all attribute blocks. Each text
+    // Nearly all expected values are in the descriptions of the simulated adapters: converged_site.tree and the files
+    // that it includes, in simulation/scenarios.
+    //
+    // The simulated adapters do not have the next attributes, so the agent adds them to all attribute blocks. Each text
     // contains the number of its tag. The tags 840 and 841 say whether the port and its link partner negotiate their
     // speed automatically.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
@@ -496,7 +506,8 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
     // profile.
     EXPECT_THAT(csv.findCells("ProfileManagement row", {"RebootRequired", "ProfileID", "Port2"}),
                 ElementsAre("Yes|(no such cell)|(no such cell)", "|21|NIC,", "|16|NIC,"));
-    EXPECT_THAT(xml.findCells("/RebootCOnfiguration", {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
+    constexpr char NEXT_PROFILE[] = "/RebootCOnfiguration";  // the element really has this spelling
+    EXPECT_THAT(xml.findCells(NEXT_PROFILE, {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
 }
 
 TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)

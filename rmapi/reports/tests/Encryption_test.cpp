@@ -33,8 +33,12 @@ TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_keymgr.txt"), "the parameters");
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_policy.txt"), "the policy");
 
-    // Both documents are valid. They contain the name without the characters that are not allowed. The field HostId
-    // contains the text with which the encryption library describes itself. This text fills its whole buffer.
+    // Both documents are valid. The CSV document contains the name up to the line break. The XML document omits the
+    // quote, the characters < and &, and \x01. It contains "?" in place of \xE9, and a blank in place of the line
+    // break.
+    //
+    // The field HostId contains the text with which the encryption library describes itself. This text fills its whole
+    // buffer.
     std::string libraryText = "Simulated encryption";
     libraryText.resize(RM_RIZSEC_INFO_TEXT_SIZE - 1, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),

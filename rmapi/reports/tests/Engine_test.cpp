@@ -56,8 +56,12 @@ TEST_F(ReportEngine, ListsHostsOfFilesOnceAndProtectsLogAndPassword)
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
     EXPECT_THAT(csv->findCells("HostInformation row",
                                {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
-                ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0",
-                            "|10.71.0.1|0|0", "|10.71.0.9|0|0", "reports-1||1|2"));
+                ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2",
+                            "|10.71.0.2|0|0",  // the line with the port 80
+                            "|10.71.0.2|0|0",  // the line with the invalid port
+                            "|10.71.0.1|0|0",  // the host without an agent
+                            "|10.71.0.9|0|0",  // the CIM host
+                            "reports-1||1|2"));
     EXPECT_THAT(csv->findCells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
                 Each("n/a|n/a"));
 
@@ -102,8 +106,9 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
     // The list gives the names "twin" and "single" to several addresses, and contains the address 10.71.0.3 three
-    // times. The report uses the names of the list, and shows each name only once. The agent of 10.71.0.3 replies at
-    // once, the agent of 10.71.0.2 and fd71::2 only after 5 ms.
+    // times. If several hosts with the same name reply, the report contains only the first of them. A host that does
+    // not reply has a row without a name. The agent of 10.71.0.3 replies at once, the agent of 10.71.0.2 and fd71::2
+    // only after 5 ms.
     const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -126,8 +131,7 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     const NoMoreThreads noMoreThreads;
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
 
-    // If several hosts have the same name, the report contains the first of them that replies. No agent replies at the
-    // address 10.71.0.1. The local host (reports-1) has no IP address.
+    // No agent replies at the address 10.71.0.1. The local host (reports-1) has no IP address.
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }
@@ -163,9 +167,11 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
                 ElementsAre("awake", "", "", "", "", "reports-1"));
 }
 
-// RM_GetReportHostCount() returns the number of ports that the running report still has to read.
 TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
 {
+    // Two threads request a report at the same time, and the library must write one after the other. The test
+    // recognizes this by RM_GetReportHostCount(), which returns how many ports the running report still has to read. If
+    // both reports were written at the same time, the number would contain the ports of both.
     writeHostList("10.71.0.2 # other\n");
     const Texts expectedPorts = createReport(CSV).findCells("PortInformation row");
     const size_t threadsBefore = countLivingThreads();
@@ -194,9 +200,8 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
 
-    // RM_GetReportHostCount() returns how many ports are still to be read. At the beginning of a report, these are the
-    // four ports of the two hosts, and the four ports of targets that the local ports have discovered. If two reports
-    // were written at the same time, the number would be higher, because it would contain the ports of both.
+    // At the beginning of a report, the count contains the four ports of the two hosts, and the four ports of targets
+    // that the local ports have discovered. A higher count would mean that two reports were written at the same time.
     constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
     EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 

@@ -10,9 +10,13 @@ class ReportOfPorts : public ReportTest {};
 // "reportports-1|KZ10217001" becomes "reportports-x|KZx0217001".
 static std::string maskHostNumber(std::string row, char hostNumber)
 {
-    // The number follows these texts: in the host name, in WWNs, and in the serial numbers of transceivers and
-    // adapters.
-    for (const std::string textBefore : {"reportports-", "D0:F0:", "DOF0", "|KZ"}) {
+    const std::string textsBeforeNumber[] = {
+        "reportports-",  // in the host name
+        "D0:F0:",        // in WWNs
+        "DOF0",          // in the serial numbers of transceivers, with the letter O
+        "|KZ",           // in the serial numbers of adapters
+    };
+    for (const std::string& textBefore : textsBeforeNumber) {
         const std::string pattern = textBefore + hostNumber;
         for (size_t at = row.find(pattern); at != row.npos; at = row.find(pattern, at + 1)) {
             // Model names begin with "KZ" too. But only serial numbers have the digits 0217 after the number of the

@@ -139,7 +139,7 @@ inline std::string hexDigits(uint64_t number, int size)
     return text;
 }
 
-// These functions return parts of a reply's payload, as hexadecimal digits: numbers of 4 bytes, and bytes that are 0.
+// Returns numbers of 4 bytes for the payload of a reply, as hexadecimal digits.
 inline std::string makeWords(std::initializer_list<uint32_t> words)
 {
     std::string digits;
@@ -147,6 +147,7 @@ inline std::string makeWords(std::initializer_list<uint32_t> words)
         digits += hexDigits(word, sizeof word);
     return digits;
 }
+// Returns bytes with the value 0 for the payload of a reply, as hexadecimal digits. The size is in bytes.
 inline std::string makeZeros(size_t size)
 {
     return std::string(2 * size, '0');
@@ -170,8 +171,9 @@ inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& number
         block += hexDigits(tag, 2) + hexDigits(value.size() / 2, 2) + value;
     };
     for (const auto& [tag, number] : numbers) {
-        const bool isStatistic = tag >= SecondsSinceLastReset && tag != LunBlockLength;
-        add(tag, hexDigits(number, isStatistic ? sizeof(uint64_t) : sizeof(uint32_t)));
+        // The tags from SecondsSinceLastReset on belong to counters and sizes of 8 bytes, except for LunBlockLength.
+        const bool has8Bytes = tag >= SecondsSinceLastReset && tag != LunBlockLength;
+        add(tag, hexDigits(number, has8Bytes ? sizeof(uint64_t) : sizeof(uint32_t)));
     }
     constexpr char END_OF_TEXT[] = "00";
     for (const uint16_t tag : texts)

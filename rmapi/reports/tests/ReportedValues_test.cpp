@@ -72,7 +72,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
     setReply(opcodes::HOST_ATTRIBUTES,
              makeAttributeBlock({}, {ServerHostName, ServerRepositoryDir, RemoteManagerVersion, OperatingSystem}));
 
-    // Names and bitmaps begin with the last two digits of their tag: PortNodeWWN has the tag 769.
+    // Names and bitmaps have no space for the whole number of their tag. So they begin with its last two digits:
+    // PortNodeWWN has the tag 769, and begins with 69.
     constexpr uint32_t POINT_TO_POINT = 21, PORT_ERROR = 7, NIC = 3, NOT_AVAILABLE = ~0u;
     constexpr uint32_t SPEED_1G = 1, SPEED_4G_AND_8G = 0x18;
     setReply(opcodes::PORT_ATTRIBUTES, makeAttributeBlock({{PortFcId, 0xAB},
@@ -248,7 +249,8 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     // The cells contain the current values. The first value is 0 - 1, which is 0xFFFFFFFF as an unsigned number.
     EXPECT_EQ(rows[0].join({"p0", specialName, "p3", "p159"}), "ffffffff|0|2|158");
 
-    // XML does not allow the special characters in a name, so the document replaces or removes them.
+    // In the XML document, the special name becomes "_1__". The first "_" precedes the digit, because a name must not
+    // begin with a digit. The other two replace the comma and \xE9. The other special characters are removed.
     EXPECT_EQ(elements[0].join({"p0", "_1__", "p3", "p159"}), "ffffffff|0|2|158");
 
     const std::string& titleOfLongName = rows[0].cells[OTHER_CELLS + 2].first;
@@ -339,6 +341,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
 
     // Each of the two ports has 13 rows. The first row contains the settings from the first two replies, and DCBXSync
     // from the third. The next nine rows contain the priority groups, and the last three rows contain FIP.
+    //
+    // ConfigPPPPriority is empty, because reports show this setting only if it contains a single priority.
     constexpr int PORTS = 2, ROWS_OF_PORT = 13;
     const Items rows = createReport(CSV).findItems("CEE-KZ57444 Series row");
     ASSERT_THAT(rows, SizeIs(PORTS * ROWS_OF_PORT));
@@ -370,13 +374,13 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
 TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
 {
     // The first port of the host has three virtual ports and three virtual machines. The virtual ports see the same two
-    // targets as the port itself. The second port has one virtual machine. Some agents send 4 bytes for each character
-    // of a text, others send 1 byte. The report must read both forms, so the agent uses 1 byte (virtual-machine-unit)
-    // for the second port.
+    // targets as the port itself. The second port has one virtual machine.
     for (uint8_t number = 1; number <= 3; ++number)
         addVirtualPort(agent.host(), PORT, number);
     agent.sendOrder("adapterctl set 0 virtual-machines 3");
     agent.sendOrder("adapterctl set 1 virtual-machines 1");
+    // Some agents send 4 bytes for each character of a virtual machine's texts, others send 1 byte. The report must
+    // read both forms, so the texts of the second port use 1 byte.
     agent.sendOrder("adapterctl set 1 virtual-machine-unit 1");
 
     // The agent refuses the second request for the targets of a virtual port, and the second request for a virtual

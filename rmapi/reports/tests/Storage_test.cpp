@@ -6,11 +6,11 @@
 class ReportOfStorage : public ReportTest {
 protected:
     // The adapter and the targets of this port have unusual texts and sizes. See simulation/scenarios/odd_targets.scn.
-    sim::Port& oddPort = port(DIREZOV_G5);
+    sim::Port& unusualPort = port(DIREZOV_G5);
 
     // DH-CHAP uses this name for the fabric, in place of the name of a target.
     static constexpr HBA_NAME FABRIC = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
-    static constexpr char ODD_PORT_NAME[] = "10:00:02:D0:F0:30:00:00";
+    static constexpr char UNUSUAL_PORT_NAME[] = "10:00:02:D0:F0:30:00:00";
 };
 
 TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
@@ -65,7 +65,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
         csv.findCells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
-        ElementsAre(ODD_PORT_NAME +
+        ElementsAre(UNUSUAL_PORT_NAME +
                     std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
     EXPECT_THAT(xml.findCells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
@@ -80,7 +80,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     constexpr uint32_t LIST_VERSION = 1, ENTRIES = 1;
     uint32_t listMemory[16] = {LIST_VERSION, ENTRIES};  // the header, and space for one entry
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(listMemory);
-    list->entries[0] = {.localEntity = wwpnOf(oddPort),
+    list->entries[0] = {.localEntity = wwpnOf(unusualPort),
                         .remoteEntity = FABRIC,
                         .timeout = 30,
                         .mode = DHCHAP_ENABLED,
@@ -88,13 +88,13 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
                         .hashPriority = {DHCHAP_MD5, DHCHAP_SHA1},
                         .groupPriority = {DHCHAP_GROUP_1024, DHCHAP_GROUP_1536},
                         .reauthInterval = 10};
-    ASSERT_EQ(RM_SetAuthenticationConfigV2({}, wwpnOf(oddPort), list), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetAuthenticationConfigV2({}, wwpnOf(unusualPort), list), RM_STATUS_OK);
     constexpr uint32_t SECRET_LENGTH = 18;
-    const _RM_DHCHAP_SECRETS_V2 secrets = {.localEntity = wwpnOf(oddPort),
+    const _RM_DHCHAP_SECRETS_V2 secrets = {.localEntity = wwpnOf(unusualPort),
                                            .remoteEntity = FABRIC,
                                            .localSecret = {SECRET_LENGTH, DHCHAP_SECRET_TEXT, "never-shown-secret"},
                                            .remoteSecret = {0, DHCHAP_SECRET_NONE}};
-    ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(oddPort), &secrets), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(unusualPort), &secrets), RM_STATUS_OK);
 
     // Another port has settings of version 1. No simulated adapter supports this version. Therefore the tests replace
     // RM_GetAuthenticationConfig() by a function that returns the settings in dhchapV1Config (see FirstDhchap.h).
@@ -133,7 +133,7 @@ TEST_F(ReportOfStorage, ShowsNewNamesAsPendingBeforeRestart)
     const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
     RM_WWN_STATUS names;
     const auto changeNames = [&] {
-        return RM_ChangeWWN({}, wwpnOf(oddPort), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names);
+        return RM_ChangeWWN({}, wwpnOf(unusualPort), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names);
     };
     // The library can still be busy with reading the names of the ports. Then the change has to be repeated.
     RM_STATUS status = changeNames();
@@ -148,7 +148,7 @@ TEST_F(ReportOfStorage, ShowsNewNamesAsPendingBeforeRestart)
                   .findItems("WWNManagement row")
                   .at(0)
                   .join({"CurrentWWPN", "PendingWWPN", "PendingWWNN", "VolatileWWPN"}),
-              ODD_PORT_NAME + std::string("|10:00:02:D0:F0:77:00:01|20:00:02:D0:F0:77:00:01|None"));
+              UNUSUAL_PORT_NAME + std::string("|10:00:02:D0:F0:77:00:01|20:00:02:D0:F0:77:00:01|None"));
 }
 
 TEST_F(ReportOfStorage, ShowsLoopInXmlDocument)

@@ -104,13 +104,13 @@ TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
     // All titles in a report must be in titles.txt. There is one exception: titles.txt does not contain elements that
     // never have attributes. The line for such an element in foundTitles is only "PLACE:".
     const auto isListedPlace = [&](const std::string& placeAndColon) {
-        const auto next = listedTitles.lower_bound(placeAndColon);
-        return next != listedTitles.end() && next->starts_with(placeAndColon);
+        return std::ranges::any_of(listedTitles,
+                                   [&](const std::string& line) { return line.starts_with(placeAndColon); });
     };
     for (const std::string& titles : foundTitles) {
         const bool hasNoTitles = titles.ends_with(':');
-        const bool neverHasTitles = hasNoTitles && !isListedPlace(titles);
-        EXPECT_TRUE(listedTitles.contains(titles) || neverHasTitles)
+        const bool isElementWithoutAttributes = hasNoTitles && !isListedPlace(titles);
+        EXPECT_TRUE(listedTitles.contains(titles) || isElementWithoutAttributes)
             << "these titles are not in titles.txt: " << titles;
     }
 }

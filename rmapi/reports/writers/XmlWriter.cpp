@@ -75,7 +75,7 @@ static bool canStartXmlName(char character)
 // "_". Also adds "_" at the start if the first character is only allowed at a later position, such as a digit.
 static std::string makeXmlName(std::string_view text)
 {
-    std::string name = getXMLFormatName(text);
+    std::string name = getXMLFormatName(text);  // removes the characters that are not even allowed in a text
     for (char& character : name)
         if (!canStartXmlName(character) && (character < '0' || character > '9') && character != '-' && character != '.')
             character = '_';

@@ -110,16 +110,15 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     for (size_t i = 0; i < TARGETS; ++i)
         EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
 
-    // The driver now reports a flag whose meaning is not known. The second target has only this flag. It is neither
-    // mapped nor unmapped, so it is not listed. The disk target is also mapped, and remains in the list.
+    // The driver now reports a flag whose meaning is not known. A target with this flag has the device name of the
+    // local port. The second target has only this flag. It is neither mapped nor unmapped, so it is not listed.
     const char* const FLAG_0x08 = "0x08";
     const char* const FLAG_0x08_AND_MAPPED = "0x0C";
     m_port.changeSetting("target.1.flags", FLAG_0x08);             // SECOND
     m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);  // DISK
 
-    // Sysfs contains no remote ports any more. So the device name of FIRST is made from its SCSI target number 0. The
-    // NVMe target has no SCSI target number, and so no device name. A target with the flag 0x08 always has the device
-    // name of the local port.
+    // At the same time, sysfs contains no remote ports. So the device name of FIRST is made from its SCSI target number
+    // 0. The NVMe target has no SCSI target number, and so no device name.
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
@@ -191,7 +190,8 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     list->NumberOfEntries = CAPACITY;
     const auto listTargets = [&] { return GetAllTgtNodes(m_name, m_adapter.handle(), NODES_ALL, list); };
 
-    // The semaphore of the port is already held.
+    // The semaphore of the port is already held. GetSolarisAllNodeInfo() is the function that lists the targets, also
+    // on Linux. GetAllTgtNodes() calls it.
     {
         const AdapterLock semaphore(m_port->board);
         EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, LINUX_FROM_8, list), RM_STATUS_ERROR_HBA_BUSY);
@@ -222,10 +222,11 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
     sim::removeFault(secondCallFails);
 
-    // The driver fills the list (takesEffect), but reports at each call that it does not fit. So the function gives up,
-    // and returns the length of the driver's list. This list also contains two services of the fabric.
+    // The driver fills the list (callTakesEffect), but reports at each call that it does not fit. So the function gives
+    // up, and returns the length of the driver's list. This list also contains two services of the fabric.
     constexpr size_t FABRIC_SERVICES = 2;
-    sim::injectFault({.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .takesEffect = true});
+    sim::injectFault(
+        {.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .callTakesEffect = true});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, TARGETS + FABRIC_SERVICES);
 

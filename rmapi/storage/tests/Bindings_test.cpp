@@ -34,7 +34,8 @@ protected:
 TEST_F(BindingTest, ListsPersistentBindings)
 {
     // There are four kinds of bindings: by port name, by node name, by the address in the fabric, or by an identifier
-    // that the driver chooses. The port has one binding of each kind.
+    // that the driver chooses (BindBy::Other, which is listed as NODE_BY_D_ID_AL_PA). The port has one binding of each
+    // kind.
     constexpr uint32_t FIRST_ADDRESS = 0x010203, SECOND_ADDRESS = 0x040506;
     const sim::Target& target = sim::targets(m_port)[1];
     sim::Binding byWwpn{.by = sim::BindBy::Wwpn, .scsiId = 1};
@@ -95,7 +96,7 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 22, .d_id = 0x010203}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_BY_WWNN, .targetID = 23, .wwnn = {{9}}}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_BY_D_ID_AL_PA, .targetID = 24, .d_id = 0x010204}, .expectedResult = RM_STATUS_OK},
-        // The driver refuses the last two bindings.
+        // The driver refuses these bindings, because of the faults below.
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 25, .d_id = 0x010205},
          .expectedResult = RM_STATUS_ERROR_RESOURCE_ALLOCATION},
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
@@ -112,9 +113,9 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         expectedResults.push_back(rows[i].expectedResult);
     }
 
-    // The driver refuses the last two bindings: the first of them with EIO, the second one with EPERM. Before that, it
-    // receives six bindings, because the library does not send the one with an invalid type. Both faults skip these six
-    // calls. The first fault is then used for the seventh call, and the second fault for the eighth.
+    // The driver receives all bindings except for the one with the invalid type: six bindings, and then the last two.
+    // It refuses the seventh with EIO and the eighth with EPERM. Both faults skip only six calls, because a call can
+    // use only one fault: the second fault remains for the eighth call.
     constexpr uint32_t CALLS_BEFORE = 6;
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});

@@ -120,19 +120,18 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
     // To change both lists, the library calls the driver twice: first for the current list, and then for the configured
     // list. One of these two calls fails. Neither list may have changed in the end.
     //
-    // With the results KDL_OAS_INITIATOR_LOST and KDL_OAS_TARGET_LOST, the driver may have changed the LUN although the
-    // call has failed (CHANGED), or it may not (UNCHANGED). If the first call has changed the current list, the library
-    // restores it. But the library never restores the configured list. So there is no row in which the second call has
-    // changed the LUN.
-    const char* const SET_STATE = "KDL_SetOASLun";   // called by setState()
-    const char* const SET_INFO = "KDL_SetOASLunV2";  // called by setInfo()
-    enum FailingCall : uint32_t { FIRST_CALL, SECOND_CALL };
+    // A call that returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST can have changed the LUN nevertheless
+    // (CHANGED). Then the library restores the current list. It cannot restore the configured list, so the second call
+    // never has the value CHANGED.
+    const char* const SET_STATE = "KDL_SetOASLun";                    // called by setState()
+    const char* const SET_INFO = "KDL_SetOASLunV2";                   // called by setInfo()
+    enum FailingCall : uint32_t { FIRST_CALL = 0, SECOND_CALL = 1 };  // the number of calls that succeed before
     constexpr bool UNCHANGED = false, CHANGED = true;
     const struct {
         const char* driverCall;
         FailingCall failingCall;
         int result;
-        bool takesEffect;
+        bool callTakesEffect;
         RM_STATUS expectedStatus;
     } rows[] = {
         {SET_STATE, FIRST_CALL, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
@@ -163,7 +162,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
                                                 .skip = row.failingCall,
                                                 .times = 1,
                                                 .result = row.result,
-                                                .takesEffect = row.takesEffect});
+                                                .callTakesEffect = row.callTakesEffect});
             const RM_STATUS status = row.driverCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
                                                                  : setInfo(HIGH_LUN, newState, NEW_PRIORITY, OAS_BOTH);
             EXPECT_EQ(status, row.expectedStatus);

@@ -79,7 +79,7 @@ TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
     EXPECT_EQ(capacity(),
               (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = LARGE_DISK_BLOCKS - 1}));
 
-    // If the second command fails, lastBlock64 stays 0.
+    // If the second command fails, lastBlock64 stays 0. Only this command is sent with SendFcpCmd().
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = 0}));
@@ -150,7 +150,8 @@ TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
     EXPECT_EQ(reportLuns(SCSI_LUN_LIST_HEADER_SIZE + LUN_SIZE), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
     // The driver reports an underrun: the response is shorter than the buffer. This is not an error.
-    sim::injectFault({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .takesEffect = true});
+    sim::injectFault(
+        {.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .callTakesEffect = true});
     EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
 }
 

@@ -162,7 +162,7 @@ bool setFaultMember(sim::Fault& fault, const std::string& key, uint32_t value)
         {"delay", &fault.delayMs},
     };
     if (key == "execute") {
-        fault.takesEffect = value != 0;
+        fault.callTakesEffect = value != 0;
         return true;
     }
     for (const auto& [name, member] : numbers) {

@@ -108,10 +108,10 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 
 TEST_F(Faults, DelayACallThatSucceeds)
 {
-    // A fault with takesEffect, but without a result, only delays the call.
+    // A fault with callTakesEffect, but without a result, only delays the call.
     using Clock = std::chrono::steady_clock;
     constexpr uint32_t DELAY_MS = 30;
-    sim::injectFault({.call = "ReadMem", .delayMs = DELAY_MS, .takesEffect = true});
+    sim::injectFault({.call = "ReadMem", .delayMs = DELAY_MS, .callTakesEffect = true});
     const auto start = Clock::now();
     EXPECT_EQ(makeCall(0, "ReadMem", NO_COMMAND), SUCCESS);
     EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(DELAY_MS));

@@ -166,8 +166,8 @@ static long readOutputOf(const std::string& command)
 
 TEST(HostClock, IsSharedByAllProcesses)
 {
-    // After these 10 seconds, the clocks of the host are ahead of real time, because only 0.2 seconds have really
-    // passed.
+    // The host runs 50 times faster than real time. So after these 10 seconds of the host, its clocks are far ahead of
+    // real time.
     std::this_thread::sleep_for(10s);
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
 

@@ -99,16 +99,17 @@ std::optional<Fault> Service::recordRequestAndGetFaultAfterDelay(const Request& 
         const bool isSameVerb = fault.verb.empty() ? request.verb != "status" : fault.verb == request.verb;
         if (!isSameVerb || (!fault.name.empty() && fault.name != request.name))
             continue;
-        if (fault.skip) {
+        if (fault.skip) {  // the fault lets its first requests succeed
             --fault.skip;
             continue;
         }
         const Fault currentFault = fault;
-        const bool isLastTime = fault.times == 1;
-        if (isLastTime)
-            m_faults.erase(int(number));
-        else if (fault.times > 1)
+        const bool appliesToAllRequests = fault.times == 0;
+        if (!appliesToAllRequests) {
             --fault.times;
+            if (fault.times == 0)
+                m_faults.erase(int(number));
+        }
         // The delay ends early if the test removes all faults.
         faultsRemoved.wait_for(lock, std::chrono::milliseconds(currentFault.delayMs),
                                [before = faultRemovals] { return faultRemovals != before; });
@@ -238,14 +239,14 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 
 uint32_t Service::setNodeProperty(int32_t parent, int32_t property, const std::string& value)
 {
-    const std::string recordedValue = "=" + value;  // see Request::arguments
+    const std::string recordedValue = "=" + value;  // a test then reads the name and the value, such as "ETO=30"
     return runCallOrSimulateFault({"set", findNameByTag(property), recordedValue}, [&]() -> CallResult {
         Node& owner = getNode(parent);
         const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
         const std::string name = getNameInTree(owner, clientName);  // for example "MACAddress" for "MacAddress"
         const Setting* setting = Setting::find(owner, name);
-        // The client has passed the text and its length. If `value` contains a zero byte, the text ends there, so the
-        // length was too large.
+        // A text ends at its first zero byte. So if `value` contains a zero byte, the client has passed a length that
+        // is larger than the text.
         const bool isLengthTooLarge = value.find('\0') != value.npos;
         if (isLengthTooLarge || value.size() >= MAL_TEXT_SIZE)
             return {INVALID_VALUE, "no text of this length"};

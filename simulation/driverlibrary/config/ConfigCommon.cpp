@@ -76,20 +76,20 @@ const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, readBootAttributes);
 // also wait for a reset.
 uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
-    constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
+    constexpr size_t NEEDED_RESET = 0, OTHER_CHANGES = 1, SUPPORTED_VERSION = 3;  // offsets in the response
+    constexpr uint8_t VERSION_1 = 0x80;  // the firmware supports version 1 of the command
     Bytes content(4);
-    // Normally, both bytes stay 0 unless new firmware waits for a reset.
+    // The scenario defines what must happen after a firmware download, see Activation. So the response contains these
+    // values only if new firmware waits for a reset. The value NO_RESET is an exception: with this value, a test can
+    // report other changes without new firmware.
     const bool isNewFirmwareWaiting = getFlashFirmwareVersion(port) != port->firmwareVersion;
     const Activation activation = getFirmwareActivation(port);
-    // With NO_RESET, a test says that the firmware needs no reset. Then `hasOtherChanges` can still say that other
-    // changes wait for one.
-    const bool canOnlyOtherChangesWait = activation.neededReset == Activation::NO_RESET;
-    if (isNewFirmwareWaiting || canOnlyOtherChangesWait) {
-        content[0] = activation.neededReset;
-        content[1] = activation.hasOtherChanges;
+    if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {
+        content[NEEDED_RESET] = activation.neededReset;
+        content[OTHER_CHANGES] = activation.hasOtherChanges;
     }
     if (command.version == 1 && port.getNumericSetting("reset-query", 1) == 1)
-        content[3] = VERSION_1;
+        content[SUPPORTED_VERSION] = VERSION_1;
     return fillResponse(command, content);
 }
 const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);

@@ -6,11 +6,8 @@
 namespace sim {
 namespace {
 
-// SET FEATURE does not change this feature. But the response to SET FEATURE contains the value of the feature: 1 if the
-// scenario contains "oem = 1", otherwise 0.
-constexpr uint32_t OEM_INDICATOR = 20;
-constexpr uint32_t NVME_BOOT_DEVICE = 29;
-constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
+// These features have functions of their own. FEATURES lists all others.
+constexpr uint32_t OEM_INDICATOR = 20, NVME_BOOT_DEVICE = 29;
 
 // The lowest byte of the value for the error correction (FEC) identifies the port, see isRequestForPort(). This flag
 // switches the error correction on.
@@ -81,26 +78,38 @@ constexpr struct {
     {32, setTopology},
 };
 
+// For this feature, SET FEATURE changes nothing. It reports whether the adapter was made for another company: 1 if the
+// scenario contains "oem = 1", otherwise 0.
+uint8_t reportOemIndicator(const Port& port, ConfigCommand& command)
+{
+    constexpr size_t RESPONSE_SIZE = 12, INDICATOR_OFFSET = 8;
+    std::vector<uint8_t> content(RESPONSE_SIZE);
+    content[INDICATOR_OFFSET] = port.getNumericSetting("oem") != 0;
+    return fillResponse(command, content);
+}
+
+// Only checks the length of the value. The simulation does not use the boot device. `in` is at the start of the value.
+uint8_t checkNvmeBootDevice(const Port& port, ConfigCommand& command, ByteReader& in, uint32_t valueLength)
+{
+    constexpr uint32_t RIGHT_LENGTH = 284;
+    if (!getAbilities(port).nvmeBoot)
+        return refuseUnsupported(command);
+    in.take(valueLength);
+    // For this feature, the length in the header of the command can be the length of the value alone. For all others,
+    // it must include the two words before the value.
+    const bool isValid = in.ok() && valueLength == RIGHT_LENGTH && command.claimedRequestLength >= valueLength;
+    return isValid ? CONFIG_DONE : CONFIG_BAD_FIELD;
+}
+
 uint8_t setFeature(Port& port, ConfigCommand& command)
 {
     ByteReader in(command.request, command.requestSize);
     const uint32_t feature = in.u32le();
-    const uint32_t length = in.u32le();
-    if (feature == OEM_INDICATOR) {
-        // For this feature, the command changes nothing. It reports whether the adapter was made for another company.
-        std::vector<uint8_t> content(12);
-        content[8] = port.getNumericSetting("oem") != 0;
-        return fillResponse(command, content);
-    }
-    if (feature == NVME_BOOT_DEVICE) {
-        if (!getAbilities(port).nvmeBoot)
-            return refuseUnsupported(command);
-        // The simulation ignores the value. For this feature, the length in the header does not include the first two
-        // words of the request.
-        in.take(length);
-        const bool isValid = in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length;
-        return isValid ? CONFIG_DONE : CONFIG_BAD_FIELD;
-    }
+    const uint32_t valueLength = in.u32le();
+    if (feature == OEM_INDICATOR)
+        return reportOemIndicator(port, command);
+    if (feature == NVME_BOOT_DEVICE)
+        return checkNvmeBootDevice(port, command, in, valueLength);
 
     const uint32_t value = in.u32le();
     for (const auto& entry : FEATURES) {
@@ -108,7 +117,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
             getAbilities(port).fibreChannel || (entry.isForFcoe && port->protocol == Protocol::Fcoe);
         if (entry.feature != feature || !isSupported)
             continue;
-        const bool isComplete = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();
+        const bool isComplete = in.ok() && valueLength == sizeof value && command.claimedRequestLength >= in.position();
         return isComplete && entry.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;
     }
     return refuseUnsupported(command);

@@ -98,9 +98,10 @@ constexpr size_t PORT_NAMES_WIDTH = 128;  // width of the field in the EEPROM
 // Returns the factory names of all ports of the adapter. Zeros follow the last name.
 std::string portNamesOfAdapter(const Port& port)
 {
+    constexpr size_t NAME_SIZE = sizeof(PortState::factoryWwpn);
     std::string names;
     for (const Port* each : portsOfAdapter(port))
-        names.append(reinterpret_cast<const char*>((*each)->factoryWwpn), sizeof(*each)->factoryWwpn);
+        names.append(reinterpret_cast<const char*>((*each)->factoryWwpn), NAME_SIZE);
     names.resize(PORT_NAMES_WIDTH, '\0');
     return names;
 }

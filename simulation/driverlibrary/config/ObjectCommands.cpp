@@ -17,7 +17,7 @@ constexpr uint32_t LENGTH_MASK = 0xFFFFFF;  // lengths have 24 bits
 constexpr size_t ENTRY_SIZE = 160;  // size of an entry in the list of objects
 
 struct ObjectRequest {
-    uint32_t lengthAndFlags = 0;  // the flags are different for each command
+    uint32_t lengthAndFlags = 0;  // the flags are different for each command; see also listDirectory()
     uint32_t offset = 0;          // offset in the object
     std::string name;
     size_t bufferSize = 0;  // sum of the lengths of all buffers, but not more than ConfigCommand::extraSize
@@ -33,7 +33,8 @@ ObjectRequest parseFlashObjectRequest(const ConfigCommand& command, BufferDescri
 {
     ObjectRequest request;
     const bool hasDescriptors = descriptors == BufferDescriptors::Present;
-    ByteReader in = makeRequestReader(command, DESCRIPTOR_COUNT_OFFSET + (hasDescriptors ? sizeof(uint32_t) : 0));
+    const size_t minLength = DESCRIPTOR_COUNT_OFFSET + (hasDescriptors ? sizeof(uint32_t) : 0);
+    ByteReader in = makeRequestReader(command, minLength);
     request.lengthAndFlags = in.u32le();
     request.offset = in.u32le();
     request.name = in.text(NAME_WIDTH);
@@ -57,7 +58,7 @@ ObjectRequest parseFlashObjectRequest(const ConfigCommand& command, BufferDescri
 // Returns the maximum number of bytes or list entries that one command transfers, even if the buffers are larger. The
 // scenario can set this limit with "object-round". By default, a command can transfer the largest length that a request
 // can contain.
-size_t getMaxTransferSize(const Port& port)
+size_t getTransferLimit(const Port& port)
 {
     constexpr uint32_t LARGEST_LENGTH = LENGTH_MASK;
     return port.getNumericSetting("object-round", LARGEST_LENGTH);
@@ -79,6 +80,7 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     if (entries.empty())
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
+    // In this command, the first word of the request contains a number of entries, and the index of the first entry.
     const size_t requestedCount = request.lengthAndFlags & 0xFFFF, begin = request.lengthAndFlags >> 16;
     std::vector<uint8_t> content(4);
     if (requestedCount == 0) {  // the caller requests only the number of entries
@@ -86,8 +88,9 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
         return fillResponse(command, content);
     }
     const size_t remainingCount = entries.size() - std::min(begin, entries.size());
-    const size_t count =
-        std::min({requestedCount, remainingCount, request.bufferSize / ENTRY_SIZE, getMaxTransferSize(port)});
+    const size_t bufferCapacity = request.bufferSize / ENTRY_SIZE;
+    const size_t maxCount = getTransferLimit(port);  // for this command, the limit is a number of entries
+    const size_t count = std::min({requestedCount, remainingCount, bufferCapacity, maxCount});
     for (size_t i = 0; i < count; ++i) {
         // Offsets in an entry.
         constexpr size_t KIND = 3, SIZE = 4, NAME = 8, REVISION = 32;
@@ -119,7 +122,7 @@ uint8_t readFlashObject(Port& port, ConfigCommand& command)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
-    const size_t length = std::min({requestedLength, request.bufferSize, getMaxTransferSize(port)});
+    const size_t length = std::min({requestedLength, request.bufferSize, getTransferLimit(port)});
     size_t reportedLength = size;
     bool isAtEnd = false;
     if (requestedLength) {
@@ -141,7 +144,7 @@ uint8_t writeFlashObject(Port& port, ConfigCommand& command)
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
-    const size_t length = std::min(requestedLength, getMaxTransferSize(port));
+    const size_t length = std::min(requestedLength, getTransferLimit(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
         !writeObjectPiece(port, request.name, request.offset, command.extra, length))
         return CONFIG_BAD_FIELD;

@@ -132,16 +132,43 @@ const Port& getPortThatStoresObject(const Port& port, const std::string& name)
     return ownedByPort ? port : firstPortOfAdapter(port);
 }
 
+bool wasFactoryObjectRemoved(const Port& port, const std::string& name)
+{
+    size_t unusedSize;
+    return getPortThatStoresObject(port, name).readBlobSize(REMOVED + name, unusedSize);
+}
+
 // Creates the content that the factory has written to an object. Returns false if the factory has not created such an
 // object, or if it was removed. Before you call this function, check that no program has replaced the content.
 bool makeFactoryObjectContent(const Port& port, const std::string& name, Bytes& content)
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
-    size_t size;
-    if (!factoryObject || getPortThatStoresObject(port, name).readBlobSize(REMOVED + name, size))
+    if (!factoryObject || wasFactoryObjectRemoved(port, name))
         return false;
     content = factoryObject->make(port, factoryObject->name);
     return true;
+}
+
+// Returns the names of all objects that exist for this port, in alphabetical order.
+std::vector<std::string> listObjectNames(const Port& port)
+{
+    std::vector<std::string> names;
+    Bytes content;
+    for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
+        if (makeFactoryObjectContent(port, factoryObject.name, content))
+            names.push_back(factoryObject.name);
+    }
+    // Some objects are stored for this port, and others for the first port of the adapter.
+    for (const Port* storingPort : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
+        for (const std::string& blob : storingPort->listBlobs(CONTENT)) {
+            const std::string name = blob.substr(strlen(CONTENT));
+            if (&getPortThatStoresObject(port, name) == storingPort)
+                names.push_back(name);
+        }
+    }
+    std::sort(names.begin(), names.end());
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
 }
 
 // Returns the version in the header of FIRMWARE_OBJECT. `storingPort` is the port whose blobs store this object.
@@ -190,7 +217,8 @@ bool removeObject(const Port& port, const std::string& objectName)
     const Port& storingPort = getPortThatStoresObject(port, name);
     std::lock_guard lock(storingPort);
     storingPort.removeBlob(CONTENT + name);
-    // Without this mark, the object would exist again, with the content from the factory.
+    // Without this mark, the object would exist again, with the content from the factory. DUMP_OBJECT needs no mark: it
+    // always exists, and its content from the factory is empty.
     if (findFactoryObject(port, name) && name != DUMP_OBJECT)
         storingPort.writeBlob(REMOVED + name, "", 0);
     // While DUMP_OBJECT contains a dump, newer dumps wait, see writeFirmwareDump(). When the dump is removed, the
@@ -261,38 +289,24 @@ std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& o
     if (directory.back() != '/')
         directory += '/';
 
-    std::vector<std::string> names;
-    Bytes content;
-    for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
-        if (makeFactoryObjectContent(port, factoryObject.name, content))
-            names.push_back(factoryObject.name);
-    }
-    // Some objects are stored for this port, and others for the first port of the adapter.
-    for (const Port* storingPort : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
-        for (const std::string& blob : storingPort->listBlobs(CONTENT)) {
-            const std::string name = blob.substr(strlen(CONTENT));
-            if (&getPortThatStoresObject(port, name) == storingPort)
-                names.push_back(name);
-        }
-    }
-    std::sort(names.begin(), names.end());
-    names.erase(std::unique(names.begin(), names.end()), names.end());
-
     // Subdirectories have one entry, and not an entry for each of their objects. The size of this entry is the number
     // of the objects.
     std::map<std::string, ObjectEntry> entries;
-    for (const std::string& name : names) {
+    for (const std::string& name : listObjectNames(port)) {
         if (name.size() <= directory.size() || name.compare(0, directory.size(), directory) != 0)
             continue;
         const size_t slash = name.find('/', directory.size());
         const std::string entryName = name.substr(directory.size(), slash - directory.size());
         ObjectEntry& entry = entries.try_emplace(entryName, ObjectEntry{entryName, false, 0}).first->second;
-        if (slash == std::string::npos) {
+        const bool isInSubdirectory = slash != std::string::npos;
+        if (!isInSubdirectory) {
             findObjectSize(port, name, entry.size);
-        } else {
-            entry.size = entry.isDirectory ? entry.size + 1 : 1;
-            entry.isDirectory = true;
+            continue;
         }
+        // An object and a directory can have the same name, for example "/prg". Then only the directory is listed.
+        if (!entry.isDirectory)
+            entry = {entryName, true, 0};
+        ++entry.size;
     }
     std::vector<ObjectEntry> list;
     for (auto& [name, entry] : entries)

@@ -47,15 +47,34 @@ size_t getConfigHeaderOffset(const Mailbox& mailbox)
     return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;
 }
 
+// Replaces the request in the mailbox by the response. Does not write the status of the response.
+void replaceRequestByResponse(Mailbox& mailbox, const ConfigCommand& command)
+{
+    const size_t header = getConfigHeaderOffset(mailbox);
+    const size_t payload = header + HEADER_SIZE;
+    const size_t payloadSize = std::min(command.responseSize, command.responseCapacity);
+    const uint8_t opcode = mailbox.bytes[header + OPCODE], subsystem = mailbox.bytes[header + SUBSYSTEM];
+    std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
+    mailbox.bytes[header + OPCODE] = opcode;
+    mailbox.bytes[header + SUBSYSTEM] = subsystem;
+    mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(payloadSize));
+    if (command.fullResponseSize > payloadSize)
+        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullResponseSize));
+    std::copy_n(command.response, payloadSize, mailbox.bytes + payload);
+    // After an embedded response, the data area keeps its content, because the handler may have written data there.
+    const size_t end = header == EMBEDDED_HEADER ? DATA_AREA : mailbox.size;
+    fillUnusedBytes(mailbox.bytes, payload + payloadSize, end);
+}
+
 uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
     const size_t payload = header + HEADER_SIZE;
     if (port->sliMode < 4 || payload > mailbox.size)
         return MAILBOX_UNKNOWN_COMMAND;
-    const uint64_t needed = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
     // The mailbox contains the length of header and payload. For long requests, it contains LARGEST_EMBEDDED instead.
-    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(needed, LARGEST_EMBEDDED))
+    const uint64_t requestSize = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
+    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(requestSize, LARGEST_EMBEDDED))
         return MAILBOX_FAILED;
 
     const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
@@ -78,19 +97,7 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     const uint8_t status =
         handler == getRegisteredHandlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    // Replace the request by the response. If the response is embedded, keep the data area, because the handler may
-    // have written data there.
-    const size_t responseSize = std::min(command.responseSize, response.size());
-    const bool keepsDataArea = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA;
-    const size_t unusedEnd = keepsDataArea ? DATA_AREA : mailbox.size;
-    std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
-    fillUnusedBytes(mailbox.bytes, payload + responseSize, unusedEnd);
-    std::copy_n(response.data(), responseSize, mailbox.bytes + payload);
-    mailbox.bytes[header + OPCODE] = request[OPCODE];
-    mailbox.bytes[header + SUBSYSTEM] = request[SUBSYSTEM];
-    mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(responseSize));
-    if (command.fullResponseSize > responseSize)
-        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullResponseSize));
+    replaceRequestByResponse(mailbox, command);
     putConfigCommandStatus(mailbox, status, command.additionalStatus);
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }

@@ -45,8 +45,10 @@ uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content,
     const size_t size = std::min(getReplyCapacity(mailbox), content.size() - offset);
     uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
     std::copy_n(content.data() + offset, size, data);
-    fillUnusedBytes(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
+    // The buffer can be larger than the part that the caller has requested.
+    const size_t bufferSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
+    fillUnusedBytes(data, size, bufferSize);
     return MAILBOX_OK;
 }
 
@@ -185,7 +187,7 @@ int convertToDumpResult(RegionResult result)
 
 using namespace sim;
 
-int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, uint32_t offset, void* buffer,
+int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t regionOrPage, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
@@ -194,16 +196,16 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         std::vector<uint8_t> content;
         int result = KDL_NOT_SUPPORTED;
         if (type == KDL_DUMP_REGION)
-            result = convertToDumpResult(readConfigRegion(port, region, content));
+            result = convertToDumpResult(readConfigRegion(port, regionOrPage, content));
         else if (type == KDL_DUMP_TRANSCEIVER)
-            result = readTransceiver(port, lane, region, content) ? KDL_OK : DUMP_UNREADABLE;
+            result = readTransceiver(port, lane, regionOrPage, content) ? KDL_OK : DUMP_UNREADABLE;
         if (result != KDL_OK)
             return result;
         const size_t from = std::min<size_t>(offset, content.size());
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         fillUnusedBytes(buffer, size, *length);
-        // If the adapter reports a wrong length, the library limits it to the size of the caller's buffer.
+        // A test can let the adapter report a wrong length. The library limits it to the size of the caller's buffer.
         *length = std::min(*length, getReportedLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;
     });

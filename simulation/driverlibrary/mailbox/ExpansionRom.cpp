@@ -22,24 +22,27 @@ constexpr size_t PROGRAM = 16;
 enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
 enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 10, COPY_DONE = 11 };
 
-constexpr uint32_t STEPS = 2;  // number of commands in each of the two phases: erasing the ROM, and copying the program
+// The caller sends the command five times. This table contains the step in each command, and the progress in its reply.
+// clang-format off
+constexpr struct {
+    Step step;
+    Progress progress;
+} COMMANDS[] = {
+    {START, ERASE_STARTED},
+    {CONTINUE_ERASE, ERASE_STARTED},
+    {CONTINUE_ERASE, ERASE_COMPLETE},
+    {CONTINUE_COPY, COPY_RUNNING},
+    {CONTINUE_COPY, COPY_DONE},
+};
+// clang-format on
 
 struct CopyRecord {
-    uint32_t context;  // the context word that the next command must contain; 0 if no copy is running
-    uint8_t progress;
-    uint32_t stepsLeft;  // until the ROM is erased, or until the program is copied
+    uint32_t context;      // the context word that the next command must contain; 0 if no copy is running
+    uint32_t lastCommand;  // index in COMMANDS
     ProgramId program;
 };
 
-// Copies the boot BIOS from the programs in the flash into the expansion ROM. The caller sends the command five times.
-// START names the program. Then each of the two phases (erasing the ROM, and copying the program) takes two commands.
-// These are the steps in the commands, and the progress in the replies:
-//
-//     START           ERASE_STARTED
-//     CONTINUE_ERASE  ERASE_STARTED
-//     CONTINUE_ERASE  ERASE_COMPLETE
-//     CONTINUE_COPY   COPY_RUNNING
-//     CONTINUE_COPY   COPY_DONE
+// Copies the boot BIOS from the programs in the flash into the expansion ROM. The first command says which program.
 uint16_t copyBootBiosToExpansionRom(Port& port, Mailbox& mailbox)
 {
     CopyRecord& copy = port.record<CopyRecord>("expansion ROM");
@@ -52,26 +55,20 @@ uint16_t copyBootBiosToExpansionRom(Port& port, Mailbox& mailbox)
         FlashChange(port).flash.expansionRom = {};
         // The context word can be any number except 0. This number is different for each program and each port.
         const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);
-        copy = {context, ERASE_STARTED, STEPS, program};
+        copy = {.context = context, .lastCommand = 0, .program = program};
     } else {
-        const bool isErasing = copy.progress == ERASE_STARTED;
         const bool isContextRight = copy.context && mailbox.u32(CONTEXT) == copy.context;
-        if (!isContextRight || step != (isErasing ? CONTINUE_ERASE : CONTINUE_COPY))
+        if (!isContextRight || step != COMMANDS[copy.lastCommand + 1].step)
             return MAILBOX_FAILED;
-        --copy.stepsLeft;
-        if (copy.stepsLeft == 0) {
-            copy.progress = isErasing ? ERASE_COMPLETE : COPY_DONE;
-            copy.stepsLeft = STEPS;  // for the next phase, which copies the program
-        } else if (copy.progress == ERASE_COMPLETE) {
-            copy.progress = COPY_RUNNING;
-        }
+        ++copy.lastCommand;
     }
-    // Each reply contains a new context word.
+    // Each reply contains a new context word, which the next command must contain.
     ++copy.context;
+    const Progress progress = COMMANDS[copy.lastCommand].progress;
     std::fill(mailbox.bytes + HEADER_SIZE, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, copy.context);
-    mailbox.u8(PROGRESS) = copy.progress;
-    if (copy.progress == COPY_DONE) {
+    mailbox.u8(PROGRESS) = progress;
+    if (progress == COPY_DONE) {
         FlashChange(port).flash.expansionRom = copy.program;
         copy = {};
     }

@@ -46,12 +46,13 @@ ProgramId findNextBootCodeId(const Port& port, Flash& flash, const WakeUpRecord&
 bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
     const WakeUpRecord record = readWakeUpRecord(port);
-    // The id of this area is 0 until a program writes the area. Until then, the adapter loads the same kernel as
-    // before.
+    // The id of this area is 0 until the area is written for the first time. Until then, the adapter loads the same
+    // kernel as before.
     const uint32_t kernel = flash.area(Area::Kernel).id;
     loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findNextBootCodeId(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {
-        if (!id.first)
+        const bool isEmpty = id.first == 0;
+        if (isEmpty)
             continue;
         const Program* program = findProgram(port, id);
         if (!program || program->isDamaged)
@@ -76,9 +77,11 @@ std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const ch
 Flash& getFlash(const Port& port)
 {
     Flash& flash = port.record<Flash>("flash");
-    // If the port has started since the last change of the flash, it runs the programs that were determined for this
-    // start.
-    if (flash.changed && !getFirmwareForNextStart(port).isPending)
+    if (!flash.changed)
+        return flash;
+    // After a start, the port runs the programs that the last change of the flash has determined for this start.
+    const bool hasStartedSinceChange = !getFirmwareForNextStart(port).isPending;
+    if (hasStartedSinceChange)
         flash.running = flash.next;
     return flash;
 }
@@ -131,7 +134,7 @@ bool containsBootCode(const Port& port, ProgramId id)
     const Program* program = findProgram(port, id);
     const bool isProgram = program && !program->isDamaged;
     const FlashArea& area = getFlash(port).area(Area::Boot);
-    const bool isInBootArea = !area.isDamaged && area.id == id.first;
+    const bool isInBootArea = !area.isDamaged && area.id == id.first;  // an area stores only the first word of the id
     return id.type() == ProgramType::BootBios && (isProgram || isInBootArea);
 }
 

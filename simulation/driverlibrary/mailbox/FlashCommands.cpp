@@ -160,6 +160,8 @@ uint16_t storeFlashArea(const Port& port, Area area, std::string_view bytes, boo
         return status;
     }
     const bool needsSignature = area != Area::Boot;  // boot code is not signed
+    // If the signature is missing, the content is stored nevertheless. But the area keeps the mark `isDamaged` that it
+    // got when it was erased, so the adapter cannot start.
     if (needsSignature && !hasRequiredSignature(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
     // The offset of the id depends on the area.
@@ -292,23 +294,9 @@ uint16_t eraseConfigRegionAt(const Port& port, uint32_t address)
     return MAILBOX_OK;
 }
 
-uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
+// Stores all data that were received since the flash was erased, and returns the mailbox status.
+uint16_t storeReceivedFlashData(const Port& port)
 {
-    // If the whole word at FLAGS has this value, the command erases the sector of a configuration region. FLASH_UNLOCK
-    // protects the flash against accidental changes, and 0x2A is the code of this operation.
-    constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
-    if (mailbox.u32(FLAGS) == ERASE_SECTOR)
-        return eraseConfigRegionAt(port, mailbox.u32(ADDRESS));
-    // SLI-4 adapters support only this operation of the command.
-    if (port->sliMode >= 4)
-        return MAILBOX_FAILED;
-    if (mailbox.u8(FLAGS) & ERASE)
-        return eraseBlock(port, mailbox.u32(ADDRESS), mailbox.u32(LENGTH));
-    if (!receiveFirmwarePiece(port, mailbox, mailbox.u32(ADDRESS)))
-        return MAILBOX_FAILED;
-    if (!(mailbox.u8(FLAGS) & LAST_PIECE))
-        return MAILBOX_OK;
-
     const auto [transfer, bytes] = finishFlashTransfer(port);
     const uint32_t kernelSize = getFirstProgramAddress(port);
     // Data that begin at address 0 contain the kernel, and the programs can follow. Other data contain only the
@@ -318,10 +306,29 @@ uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
         const bool isAtWrongAddress = transfer.begin != kernelSize;
         return storeFlashArea(port, Area::Programs, bytes, transfer.isDamaged || isAtWrongAddress);
     }
+    // The command succeeds even if a signature is missing. The caller only notices that the adapter cannot start.
     storeFlashArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);
     if (bytes.size() > kernelSize)
         storeFlashArea(port, Area::Programs, bytes.substr(kernelSize), transfer.isDamaged);
     return MAILBOX_OK;
+}
+
+uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
+{
+    // If the whole word at FLAGS has this value, the command erases the sector of a configuration region. FLASH_UNLOCK
+    // protects the flash against accidental changes, and 0x2A is the code of this operation.
+    constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
+    if (mailbox.u32(FLAGS) == ERASE_SECTOR)
+        return eraseConfigRegionAt(port, mailbox.u32(ADDRESS));
+    // SLI-4 adapters support no other operation of this command.
+    if (port->sliMode >= 4)
+        return MAILBOX_FAILED;
+    if (mailbox.u8(FLAGS) & ERASE)
+        return eraseBlock(port, mailbox.u32(ADDRESS), mailbox.u32(LENGTH));
+    if (!receiveFirmwarePiece(port, mailbox, mailbox.u32(ADDRESS)))
+        return MAILBOX_FAILED;
+    const bool isLastPiece = mailbox.u8(FLAGS) & LAST_PIECE;
+    return isLastPiece ? storeReceivedFlashData(port) : uint16_t{MAILBOX_OK};
 }
 
 // Runs a handler if the adapter is below SLI-4. SLI-4 adapters do not support the command.

@@ -103,7 +103,7 @@ struct Transfer {
 };
 
 // Sends the caller's mailbox to the adapter, and copies the reply into the caller's mailbox. A test can define a fault:
-// then the caller receives the result and the statuses of the fault. If `takesEffect` is true, the adapter still
+// then the caller receives the result and the statuses of the fault. If `callTakesEffect` is true, the adapter still
 // carries out the command.
 int issueMailbox(int board, const char* call, const Transfer& transfer)
 {
@@ -128,15 +128,16 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     const bool mustFail = recordCallAndApplyFault(board, call, commandForFaults, fault);
     if (!mustFail && port->state().sliMode < transfer.minSliMode)
         return KDL_NOT_SUPPORTED;
-    int result = fault.result;
-    if (!mustFail || fault.takesEffect) {
+    int result = KDL_OK;
+    if (!mustFail || fault.callTakesEffect) {
         const uint16_t status = runHandlerWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
         killProcessIfFaultRequiresIt(fault);
         mailbox.put16(STATUS, status);
-        if (!mustFail)
-            result = transfer.resultOf(status);
+        result = transfer.resultOf(status);
     }
     if (mustFail) {
+        // Replace the result and the statuses by those of the fault.
+        result = fault.result;
         mailbox.put16(STATUS, static_cast<uint16_t>(fault.status));
         if (command == SLI_CONFIG)
             putConfigCommandStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),

@@ -37,10 +37,10 @@ const FlashLayout& getFlashLayout(const Port& port)
     return LAYOUTS[port.getNumericSetting("flash-layout") % std::size(LAYOUTS)];
 }
 
-using Words = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
+using MemoryWords = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
 
 // Stores the description of a program. The first character of each word is in its highest byte.
-void putProgramDescription(Words& words, uint32_t address, const char (&text)[sizeof Program::description])
+void putProgramDescription(MemoryWords& words, uint32_t address, const char (&text)[sizeof Program::description])
 {
     for (uint32_t i = 0; i < sizeof text; i += 4)
         words[address + i] = loadBe<uint32_t>(text + i);
@@ -59,7 +59,7 @@ uint32_t descriptionPointerOffset(const Program& program)
 }
 
 // Writes the header and the body of a program in the flash.
-void putFlashProgram(Words& words, uint32_t address, const Program& program)
+void putFlashProgram(MemoryWords& words, uint32_t address, const Program& program)
 {
     constexpr uint32_t LINK_ADDRESS = 0x20000;  // the pointers in a program are valid if its body is at this address
     constexpr uint32_t ID = 4, LINK_ADDRESS_AT = 28;  // offsets in the header
@@ -74,7 +74,7 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
-void putRamProgramInMemory(Words& words, uint32_t address, const Program& program)
+void putRamProgramInMemory(MemoryWords& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
     putProgramDescription(words, address + DESCRIPTION_OFFSET, program.description);
@@ -83,21 +83,21 @@ void putRamProgramInMemory(Words& words, uint32_t address, const Program& progra
 // A load list is a linked list. Each node contains the address of a program. The last node points to the head of the
 // list. There is a list of the programs in the flash, and a list of the programs in the RAM.
 struct LoadList {
-    uint32_t head;      // address of the pointer to the first node
-    uint32_t nodes;     // address of the first node
-    uint32_t programs;  // address of the first program
+    uint32_t headAddress;  // the word at this address points to the first node
+    uint32_t firstNodeAddress;
+    uint32_t firstProgramAddress;
     uint32_t idOffset;  // offset of the program's id in a node, which is different for the two lists
-    void (*putProgram)(Words& words, uint32_t address, const Program& program);
+    void (*putProgram)(MemoryWords& words, uint32_t address, const Program& program);
 };
 
 // Writes the nodes of a load list, and the programs to which they refer.
-void putLoadList(Words& words, const LoadList& list, const std::vector<Program>& programs)
+void putLoadList(MemoryWords& words, const LoadList& list, const std::vector<Program>& programs)
 {
     constexpr uint32_t PROGRAM_ADDRESS = 8, PROGRAM_SIZE = 12;  // offsets in a node
-    uint32_t previousNode = list.head;
+    uint32_t previousNode = list.headAddress;
     for (uint32_t i = 0; i < programs.size(); ++i) {
-        const uint32_t node = list.nodes + i * NODE_SPACING;
-        const uint32_t address = list.programs + i * PROGRAM_SPACING;
+        const uint32_t node = list.firstNodeAddress + i * NODE_SPACING;
+        const uint32_t address = list.firstProgramAddress + i * PROGRAM_SPACING;
         words[previousNode] = node;
         words[node + PROGRAM_ADDRESS] = address;
         words[node + PROGRAM_SIZE] = programs[i].size;
@@ -107,33 +107,34 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
         previousNode = node;
     }
     // The last node points to the head of the list.
-    words[previousNode] = list.head;
+    words[previousNode] = list.headAddress;
 }
 
-// Returns the result of the self test, the size of the SRAM, and both load lists with their programs.
-Words createMemoryWithPrograms(const Port& port)
+// Returns the words of the adapter's memory that describe its programs: the load list of the programs in the flash, and
+// the load list of the running programs in the RAM. Also returns the result of the self test and the size of the SRAM.
+MemoryWords createMemoryWithPrograms(const Port& port)
 {
-    Words words;
+    MemoryWords words;
     words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.getNumericSetting("self-test"));
     words[SRAM_SIZE] = static_cast<uint32_t>(port.getNumericSetting("sram-size", DEFAULT_SRAM_SIZE));
 
-    const Programs& programs = getFlashPrograms(port);
-    const std::vector<Program> all(programs.list, programs.list + programs.count);
+    const Programs& flash = getFlashPrograms(port);
+    const std::vector<Program> stored(flash.list, flash.list + flash.count);
     const LoadedPrograms loaded = getRunningPrograms(port);
     const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
     words[KERNEL_ID_AT] = loaded.kernel;
     constexpr uint32_t FLASH_ID_OFFSET = 16, RAM_ID_OFFSET = 28;
     putLoadList(words,
-                {.head = FLASH_LIST,
-                 .nodes = FLASH_NODES,
-                 .programs = getFlashLayout(port).firstProgram,
+                {.headAddress = FLASH_LIST,
+                 .firstNodeAddress = FLASH_NODES,
+                 .firstProgramAddress = getFlashLayout(port).firstProgram,
                  .idOffset = FLASH_ID_OFFSET,
                  .putProgram = putFlashProgram},
-                all);
+                stored);
     putLoadList(words,
-                {.head = RAM_LIST,
-                 .nodes = RAM_NODES,
-                 .programs = RAM_PROGRAMS,
+                {.headAddress = RAM_LIST,
+                 .firstNodeAddress = RAM_NODES,
+                 .firstProgramAddress = RAM_PROGRAMS,
                  .idOffset = RAM_ID_OFFSET,
                  .putProgram = putRamProgramInMemory},
                 running);
@@ -158,7 +159,7 @@ void overwriteMemoryWithTestData(const Port& port, uint64_t address, uint8_t* to
 // readAdapterMemoryWord() returns all other words, and a test can replace any part by a blob.
 void readMemory(const Port& port, uint32_t address, void* to, size_t size)
 {
-    const Words words = createMemoryWithPrograms(port);
+    const MemoryWords words = createMemoryWithPrograms(port);
     auto* bytes = static_cast<uint8_t*>(to);
     for (size_t i = 0; i < size; ++i) {
         const uint32_t byteAddress = address + static_cast<uint32_t>(i);

@@ -24,11 +24,10 @@ uint16_t readNvParameters(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Writes the parameters to the flash. They contain the names of the port, and addresses. decodeNvParameters() converts
-// the names from the byte order of the mailbox.
+// Writes all parameters to the flash: the names of the port, and its addresses.
 uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 {
-    writePortNamesToFlash(port, decodeNvParameters(port, mailbox.bytes + PARAMETERS));
+    writeNvParametersToFlash(port, decodeNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;
 }
 

@@ -12,10 +12,10 @@ namespace sim {
 namespace {
 
 enum class RegionState : uint8_t {
-    Factory,  // The factory has created the region. It has its first content until a program writes to it.
-    Missing,  // The region does not exist. Its part of the flash must be erased before it can be created.
-    Erased,   // The region does not exist, and createConfigRegion() can create it.
-    Created,  // createConfigRegion() has created the region.
+    Factory,    // The factory has created the region. It has its first content until a program writes to it.
+    NotErased,  // The region does not exist. Its part of the flash must be erased before it can be created.
+    Erased,     // The region does not exist, and createConfigRegion() can create it.
+    Created,    // createConfigRegion() has created the region.
 };
 
 struct RegionRecord {
@@ -38,7 +38,7 @@ RegionState getRegionState(const Port& port, uint32_t region)
     std::istringstream missingRegions(port.setting("missing-regions"));
     for (uint32_t missingRegion; missingRegions >> missingRegion;) {
         if (missingRegion == region)
-            return RegionState::Missing;
+            return RegionState::NotErased;
     }
     return state;
 }
@@ -108,7 +108,7 @@ RegionResult readConfigRegion(const Port& port, uint32_t region, std::vector<uin
         if (!hasPortNamesInFlash(port))
             return RegionResult::Empty;
         content.resize(sizeof(NvParameters));
-        encodeNvParameters(port, readPortNamesFromFlash(port), content.data());
+        encodeNvParameters(port, readNvParametersFromFlash(port), content.data());
         return RegionResult::Ok;
     }
     if (port.readBlob(getRegionBlobName(region), content))
@@ -135,9 +135,9 @@ RegionResult writeConfigRegion(const Port& port, uint32_t region, const void* co
     }
     // If the new content is shorter than this region, the other parameters keep their values.
     uint8_t parameters[sizeof(NvParameters)];
-    encodeNvParameters(port, readPortNamesFromFlash(port), parameters);
+    encodeNvParameters(port, readNvParametersFromFlash(port), parameters);
     memcpy(parameters, content, std::min(size, sizeof parameters));
-    writePortNamesToFlash(port, decodeNvParameters(port, parameters));
+    writeNvParametersToFlash(port, decodeNvParameters(port, parameters));
     return RegionResult::Ok;
 }
 
@@ -151,10 +151,10 @@ RegionResult createConfigRegion(const Port& port, uint32_t region)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    // If the region already exists, this function only deletes its content. If not, its part of the flash must have
-    // been erased first. Otherwise the state is RegionState::Missing.
-    if (getRegionState(port, region) == RegionState::Missing)
+    // A region can only be created in an erased part of the flash.
+    if (getRegionState(port, region) == RegionState::NotErased)
         return RegionResult::Missing;
+    // If the region already exists, only its content is deleted.
     removeContentAndSetState(port, region, RegionState::Created);
     return RegionResult::Ok;
 }

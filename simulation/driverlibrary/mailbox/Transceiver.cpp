@@ -54,8 +54,9 @@ std::vector<Number> getNumericTransceiverFields(const Port& port, uint32_t lane,
     constexpr uint16_t WAVELENGTH = 850;                                  // in nm
     const auto receivedPower = static_cast<uint16_t>(5200 + 100 * lane);  // different for each lane
     const uint16_t temperature = convertTo256thsOfDegree(port->temperature);
+    constexpr uint16_t QSFP_WAVELENGTH = WAVELENGTH * 20;  // in units of 0.05 nm
     if (isQsfp && page == IDENTIFICATION)
-        return {{22, temperature}, {26, VOLTAGE}, {34, receivedPower}, {42, LASER_CURRENT}, {186, WAVELENGTH * 20}};
+        return {{22, temperature}, {26, VOLTAGE}, {34, receivedPower}, {42, LASER_CURRENT}, {186, QSFP_WAVELENGTH}};
     if (isQsfp)
         return {};
     if (page == IDENTIFICATION)
@@ -107,7 +108,7 @@ std::vector<uint8_t> makeTransceiverPageWithTexts(const Port& port, uint32_t lan
     const std::string part = "DO-" + std::to_string(port->speed) + "G-SR";
     if (address == DIAGNOSTICS) {
         if (isQsfp)
-            return page;
+            return page;  // a QSFP has all its data in the other page
         // The maker of the module can use the second half of this page for any data. The simulated module repeats its
         // identification in this half.
         putTexts(page,
@@ -128,11 +129,13 @@ std::vector<uint8_t> makeTransceiverPageWithTexts(const Port& port, uint32_t lan
         return page;
     }
     constexpr uint8_t SFP = 0x03;
+    // Flags for the Fibre Channel speeds. A fast module reports its speeds in another byte.
+    constexpr uint8_t SPEEDS_4G_TO_16G = 0x70, SPEEDS_IN_OTHER_BYTE = 0x02;
     page[0] = SFP;
-    page[1] = 0x04;                                                    // extended identifier
-    page[2] = 0x07;                                                    // type of the connector
-    page[10] = static_cast<uint8_t>(port->speed >= 32 ? 0x02 : 0x70);  // flags for the Fibre Channel speeds
-    page[92] = 0x68;                                                   // the module measures its temperature and power
+    page[1] = 0x04;  // extended identifier
+    page[2] = 0x07;  // type of the connector
+    page[10] = port->speed >= 32 ? SPEEDS_IN_OTHER_BYTE : SPEEDS_4G_TO_16G;
+    page[92] = 0x68;  // the module measures its temperature and power
     putTexts(page, {{20, 16, VENDOR}, {40, 16, part.c_str()}, {56, 4, REVISION}, {68, 16, serial}, {84, 8, DATE}});
     return page;
 }

@@ -43,7 +43,8 @@ int GetVPDInfo(int board, KdlVpdInfo* info)
         if (!info || info->version != 1)
             return KDL_FAILED;
         const bool hasData = hasVpd(port);
-        fillUnusedBytes(info, sizeof info->version, sizeof *info);
+        fillWithMeaninglessBytes(*info);  // the real driver sets only the members below
+        info->version = 1;
         // V2, V3 and V4 are keywords of the VPD, see getVpdValue().
         copyTextAndFill(info->model, hasData ? getVpdValue(port, "V2") : "");
         copyTextAndFill(info->programTypes, hasData ? getVpdValue(port, "V3") : "");

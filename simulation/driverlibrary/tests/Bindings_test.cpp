@@ -13,7 +13,7 @@ constexpr size_t TARGETS = 19, FABRIC_ADDRESSES = 2;
 constexpr uint32_t FABRIC_CONTROLLER = 0xFFFFFC, FABRIC_LOGIN = 0xFFFFFE;
 
 // Values of the parameter "kind" of AddBind(), which says how a binding identifies its remote port.
-constexpr char BY_WWNN = 'N', BY_WWPN = 'P', BY_ADDRESS = 'D', AS_DRIVER_CHOOSES = 'A', UNKNOWN_KIND = 'X';
+constexpr char BY_WWNN = 'N', BY_WWPN = 'P', BY_ADDRESS = 'D', BY_LOOP_ADDRESS = 'A', UNKNOWN_KIND = 'X';
 
 std::vector<KdlBinding> listBindings(const sim::Port& port)
 {
@@ -67,9 +67,7 @@ TEST_F(Bindings, AddsBindingOrReportsWhyNot)
     const uint32_t absentAddress = 0x010203;
 
     // Each row tries to assign a SCSI target number to one of these targets. The bindings of earlier rows still exist.
-    // After a failure, AddBind() stores the reason in errno. The second binding with the same number is for the same
-    // target as the first one. But it identifies the target by its address and not by its name, so the driver takes it
-    // for another target.
+    // After a failure, AddBind() stores the reason in errno.
     constexpr int SUCCESS = 0, TARGET_HAS_OTHER_NUMBER = EBUSY, NUMBER_IN_USE = ENOENT, UNKNOWN_KIND_ERROR = EINVAL;
     const struct {
         const char* title;
@@ -84,7 +82,9 @@ TEST_F(Bindings, AddsBindingOrReportsWhyNot)
         {"absent name, free number", BY_WWNN, &absentName, 100, SUCCESS},
         {"absent address, number of the absent name", BY_ADDRESS, &absentAddress, 100, NUMBER_IN_USE},
         {"absent address, free number", BY_ADDRESS, &absentAddress, 101, SUCCESS},
-        {"second binding with the same number", AS_DRIVER_CHOOSES, &present.portId, present.target, NUMBER_IN_USE},
+        // The target already has this number. But this binding identifies the target by its address and not by its
+        // name, so the driver takes it for another target.
+        {"second binding with the same number", BY_LOOP_ADDRESS, &present.portId, present.target, NUMBER_IN_USE},
         {"unknown kind of binding", UNKNOWN_KIND, &absentName, 102, UNKNOWN_KIND_ERROR},
     };
     for (const auto& row : rows) {

@@ -152,11 +152,9 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 
 TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
 {
-    // A setter stores each argument under the name of its parameter, for example "portWwn" or "scsiTargetNumber". The
-    // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value
-    // "boundScsiTargetNumber". The setter has not stored this value, so the getter returns "scsiTargetNumber" instead.
-    //
-    // This setter also needs five flags. The test does not check their values.
+    // All Java classes of this test are replacements for classes of the real front end. A setter stores each argument
+    // under the name of its parameter, for example "portWwn". The test reads the value by this name, or with a getter.
+    // No setter has stored a value for getBoundScsiTargetNumber(), so this getter returns "scsiTargetNumber" instead.
     constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
     constexpr bool ANY_FLAG = true;
     const Java mapping = createObject("TargetMapping");
@@ -166,7 +164,7 @@ TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
 
-    // The test itself can store the value "boundScsiTargetNumber". Then the getter returns this value.
+    // The test itself can store a value for this getter.
     constexpr int OTHER_TARGET = 9;
     mapping.set("boundScsiTargetNumber", OTHER_TARGET);
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), OTHER_TARGET);

@@ -75,9 +75,9 @@ TEST_F(HbaAttributes, InformationStaysStaleUntilRefresh)
     EXPECT_EQ(readAttributes(), HBA_STATUS_OK);
     EXPECT_TRUE(isSameName(attributes.PortWWN, port->wwpn));
 
-    // If a fault has the member takesEffect, the call fills in the attributes before it reports stale data.
+    // If a fault has the member callTakesEffect, the call fills in the attributes before it reports stale data.
     sim::injectFault(
-        {.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
+        {.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA, .callTakesEffect = true});
     attributes = {};
     EXPECT_EQ(readAttributes(), HBA_STATUS_ERROR_STALE_DATA);
     EXPECT_TRUE(isSameName(attributes.PortWWN, port->wwpn));

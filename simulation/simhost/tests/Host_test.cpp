@@ -94,8 +94,8 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 
 TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
-    // The host can write to these folders, because they are its own. On some machines, a few of them are links to other
-    // folders. Two of them can then be the same folder, which is mounted twice. So the list is a multiset.
+    // The host can write to these folders, because they are its own. The list can contain a folder twice, for example
+    // on a machine where /opt is a link to /var/opt. So it is a multiset.
     std::multiset<std::string> ownFolders{
         "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
         "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};

@@ -117,7 +117,7 @@ static void addIdentityAttributes(Block& block, const Function& function)
     if (function.kind == FCOE)
         return;
     const Node& pci = function.node.at("PCI");
-    block.setName(MacAddress, parseMacAsPortName(function.addresses().text("MACAddress")));
+    block.setName(MacAddress, parseMacAsPortName(function.networkNode().text("MACAddress")));
     block.setNumbers(pci, {{FamilyCode, "DeviceID"},
                            {SubsystemVendorId, "SubsysVendorID"},
                            {SubsystemDeviceId, "SubsysDeviceID"},
@@ -137,7 +137,7 @@ static void addPortStateAttributes(Block& block, const Function& function)
     const std::string& physical = function.port.text("PhysicalLinkStatus");
     // The description contains no logical link status for FCoE functions.
     block.setNumber(PortState,
-                    getState(function.kind == FCOE ? physical : function.addresses().text("LogicalLinkStatus")));
+                    getState(function.kind == FCOE ? physical : function.networkNode().text("LogicalLinkStatus")));
     block.setNumber(PhysicalPortState, getState(physical));
 }
 
@@ -186,6 +186,8 @@ static void addControllerAttributes(Block& block, const Node& controller)
     block.setNumber(HBATemperature, WARNING_LIMIT | CRITICAL_LIMIT | controller.number("BandcoreOnDieTemperature"));
 }
 
+// The names of some attributes contain only a number. The values and the names of the properties say what these
+// attributes contain.
 static void addNetworkFunctionAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t ATTRIBUTE_LEVEL = 3, DIAGNOSTICS_VERSION = 4;
@@ -205,8 +207,6 @@ static void addNetworkFunctionAttributes(Block& block, const Function& function)
     block.setNumber(DiagVersion, DIAGNOSTICS_VERSION);
     if (function.kind != NIC)
         return;
-    // The names of some attributes contain only a number. The names of the properties say what these attributes
-    // contain.
     const Node &boot = function.node.at("NetworkBootConfiguration"), &cim = function.controller.at("NICCIM");
     block.setTexts(boot, {{NicHbaAttr592, "AvailableNetworkBootMethods"}, {NicHbaAttr593, "NetworkBootMethod"}});
     block.setNumber(BootBiosState, boot.flag("NetworkBootState"));
@@ -262,21 +262,22 @@ static void addLinkAttributes(Block& block, const Function& function)
                           {CnaPortText848, "ForceSpeedsSupported"},
                           {ForcedLinkSpeed, "ConfiguredSpeed"}});
     block.setText(PortSpeedText, formatSpeed(function.kind == FCOE ? port.text("FCoELinkSpeed")
-                                                                   : function.addresses().text("PortSpeed")));
+                                                                   : function.networkNode().text("PortSpeed")));
 }
 
-// Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function.
+// Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function. The names of some attributes
+// contain only a number. The names of the properties say what these attributes contain.
 static void addNetworkPortAttributes(Block& block, const Function& function)
 {
-    constexpr uint32_t TEN_GIGABITS = 4;
+    constexpr uint32_t TEN_GIGABITS = 0x4;                // this attribute has a bit for each speed
     constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the description, in Mbit/s
-    const Node &addresses = function.addresses(), &vnic = addresses.at("vNIC");
+    const Node &network = function.networkNode(), &vnic = network.at("vNIC");
     const Node& limits = function.kind == ISCSI ? function.initiator().at("iSCSIQoS") : function.node;
     block.setName(PortWWN, function.name);
     block.setNumber(CNAType, function.type());
     block.setNumber(PortSupportedSpeed, TEN_GIGABITS);
-    block.setNumbers(addresses, {{CnaPortAttr784, "MaxMTUSize"}});
-    block.setTexts(addresses, {{CnaPortText804, "PermanentMACAddress"}, {MacAddressText, "MACAddress"}});
+    block.setNumbers(network, {{CnaPortAttr784, "MaxMTUSize"}});
+    block.setTexts(network, {{CnaPortText804, "PermanentMACAddress"}, {MacAddressText, "MACAddress"}});
     block.setText(MinBandwidthText, formatRate(LIMIT_UNIT * limits.number("MinBitsPerSecond")));
     block.setText(MaxBandwidthText, formatRate(LIMIT_UNIT * limits.number("MaxBitsPerSecond")));
     block.setNumber(CnaPortAttr818, vnic.flag("vNICEnabled"));

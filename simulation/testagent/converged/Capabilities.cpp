@@ -7,7 +7,7 @@
 
 namespace agent {
 
-static uint32_t countFunctions(Kinds kind)
+static uint32_t countFunctionsOfHost(Kinds kind)
 {
     return uint32_t(std::ranges::count(pciFunctions(), kind, &Function::kind));
 }
@@ -56,26 +56,26 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 31: case 404:  return !isFcoe;                 // booting can be enabled; the function is NIC or iSCSI
         case 401:           return function.kind == ISCSI;
         case 402:           return function.kind == NIC;
-        case 406:           return countFunctions(ISCSI);
-        case 407:           return countFunctions(FCOE);
-        case 408:           return countFunctions(NIC);
-        case 412:           return hasNic && function.countFunctionsOnSamePort(FCOE);
-        case 413:           return hasNic && function.countFunctionsOnSamePort(ISCSI);
+        case 406:           return countFunctionsOfHost(ISCSI);
+        case 407:           return countFunctionsOfHost(FCOE);
+        case 408:           return countFunctionsOfHost(NIC);
+        case 412:           return hasNic && function.countFunctionsOnSamePort(FCOE);   // both on one port
+        case 413:           return hasNic && function.countFunctionsOnSamePort(ISCSI);  // both on one port
         case 425:           return !hasProfiles;            // VN-tags
         case 426 ... 429:   return hasCounters;             // counters and tests of the 10GBASE-T interface
-        case 431:           return !supportsChannelMode(function, "N/A");
+        case 431:           return !supportsChannelMode(function, "N/A");  // ports can be split into channels
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasNicWithEnabledSriov(function.controller);
         case 435:           return !hasChannels;            // SR-IOV can be enabled and disabled
-        case 436: case 437: return hasProfiles;
-        case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
-        case 440:           return function.port.find("DCBX") != nullptr;
+        case 436: case 437: return hasProfiles;             // the adapter belongs to the newest family
+        case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;  // RoCE; a group without a bandwidth limit
+        case 440:           return function.port.find("DCBX") != nullptr;  // settings for Data Center Bridging
         case 441:           return hasProfiles || !hasChannels;  // the meaning of this capability is not documented
-        case 445:           return function.port.find("DCBX/QCN") != nullptr;
+        case 445:           return function.port.find("DCBX/QCN") != nullptr;  // settings for congestion notification
         case 446:           return hasProfiles && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
         case 448:           return canDisableFirstFunctionOfSecondPort(function.controller);
-        case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
+        case 449:           return function.controller.find("LinkReconfiguration") != nullptr;  // link configurations
         case 451: case 452:  // for FCoE, readCapability() reads the value from the driver
             return isFcoe ? std::nullopt : std::optional(0u);
     }

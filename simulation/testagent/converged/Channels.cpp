@@ -49,8 +49,9 @@ static RM_STATUS setChannelMode(const Function& function, const Request& request
 
 static constexpr size_t CHANNEL_SIZE = 132, MAX_CHANNELS = 16;
 // Offsets in the record of a channel.
-static constexpr size_t TYPE_OFFSET = 4, LINK_OFFSET = 12, VLAN_OFFSET = 24, MIN_BANDWIDTH_OFFSET = 28,
-                        MAX_BANDWIDTH_OFFSET = 32, INNER_VLAN_OFFSET = 68;
+static constexpr size_t TYPE_OFFSET = 4, FUNCTION_NUMBER_OFFSET = 8, LINK_OFFSET = 12, MAC_OFFSET = 16,
+                        LPVID_OFFSET = 24, MIN_BANDWIDTH_OFFSET = 28, MAX_BANDWIDTH_OFFSET = 32, NAME_OFFSET = 36,
+                        INNER_VLAN_OFFSET = 68;
 // Function types of channels. Messages contain a bitmap with one bit for each type, in this order.
 static constexpr const char* TYPES[] = {"NIC", "FCoE", "iSCSI", "NIC+RoCE"};
 
@@ -69,28 +70,31 @@ static uint32_t getChangeableChannelFields(uint32_t mode)
     return mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
 }
 
-// Writes the record of a channel, which is a part of a port. The channel mode decides which VLAN ids the record
-// contains:
-// - modes in which the bandwidth can be changed: the LPVID at VLAN_OFFSET
-// - VNIC1: the outer VLAN id at VLAN_OFFSET, and the inner VLAN id at INNER_VLAN_OFFSET. In this mode, the property
-//   "LPVID" contains the inner VLAN id.
-// - other modes: the outer VLAN id at VLAN_OFFSET
+// Writes the record of a channel, which is a part of a port. The record has two fields for the VLAN ids of the channel.
+// Which properties these fields contain depends on the channel mode:
+//
+//     channel mode                             LPVID_OFFSET     INNER_VLAN_OFFSET
+//     modes in which bandwidths can be set     "LPVID"          0
+//     VNIC1                                    "OuterVLANID"    "LPVID"
+//     other modes                              "OuterVLANID"    0
 static void writePortChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
 {
     const bool hasLpvid = getChangeableChannelFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMacAsPortName(channel.text("MACAddress"));
-    // The type is sent as a bit. An unknown type has no bit.
-    reply.writeNumber(entry + TYPE_OFFSET, (1u << findWordIndex(channel.text("Type"), TYPES)) & 0xF);
-    writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
+    const size_t type = findWordIndex(channel.text("Type"), TYPES);
+    const uint32_t typeBit = type < std::size(TYPES) ? 1u << type : 0;  // an unknown type has no bit
+    reply.writeNumber(entry + TYPE_OFFSET, typeBit);
+    writeNumbers(reply, entry + FUNCTION_NUMBER_OFFSET, channel, {"FunctionNumber"});
     writeFlags(reply, entry + LINK_OFFSET, channel, {"LogicalLinkState"});
-    reply.writeBytes(entry + 16, &mac, sizeof mac);
-    writeNumbers(reply, entry + VLAN_OFFSET, channel,
+    reply.writeBytes(entry + MAC_OFFSET, &mac, sizeof mac);
+    writeNumbers(reply, entry + LPVID_OFFSET, channel,
                  {hasLpvid ? "LPVID" : "OuterVLANID", "MinBandwidth", "MaxBandwidth"});
-    reply.writeText(entry + 36, channel.text("vNICName").empty() ? "N/A" : channel.text("vNICName"), 32);
+    reply.writeText(entry + NAME_OFFSET, channel.text("vNICName").empty() ? "N/A" : channel.text("vNICName"), 32);
     writeNumbers(reply, entry + INNER_VLAN_OFFSET, channel, {mode == VNIC1 ? "LPVID" : nullptr});
 }
 
-// Request 0x603: the list begins at byte 8 of the reply.
+// Request 0x603: the reply contains the fields that can be changed at byte 8, the number of channels at byte 12, and
+// the channels from byte 16 on.
 static RM_STATUS listPortChannels(const Function& function, const Request&, Reply& reply)
 {
     const uint32_t mode = getConfiguredChannelMode(function);
@@ -158,12 +162,12 @@ static RM_STATUS setPortChannels(const Function& function, const Request& reques
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
-        // The property "LPVID" stores the inner VLAN id or the LPVID, whichever the request changes. The modes VNIC1
-        // and VOZ have no LPVID.
+        // The property "LPVID" stores the inner VLAN id or the LPVID, whichever the request changes. Both are VLAN ids
+        // of the channel. The modes VNIC1 and VOZ have no LPVID.
         const bool changesInnerVlan = changes & INNER_VLAN;
         const bool changesLpvid = (changes & LPVID) && mode != VNIC1 && mode != VOZ;
         if ((changesInnerVlan || changesLpvid) && channel.text("Type").starts_with("NIC"))
-            channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : VLAN_OFFSET)));
+            channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : LPVID_OFFSET)));
     }
     return RM_STATUS_OK;
 }

@@ -46,8 +46,10 @@ static RM_STATUS applyDcbxSettings(Node& port, const Request& request, size_t of
 }
 
 namespace {
-// The settings of a DCB feature are sent as six words: the number of the feature, enabled, willing, advertised, error,
-// synchronized.
+// The settings of a DCB feature are sent as six words: the number of the feature, and five flags: enabled, willing,
+// advertised, error, synchronized.
+constexpr size_t FEATURE_FLAGS = 4;  // offset of the flags
+
 struct Feature {
     uint32_t number;
     const char* paths[2];  // nodes of the operational and of the configured settings; the index is a Selector
@@ -57,14 +59,14 @@ struct Feature {
     void write(Reply& reply, size_t offset, const Node& port, Selector selector) const
     {
         reply.writeNumber(offset, number);
-        writeFlags(reply, offset + 4, getSetting(port, selector),
+        writeFlags(reply, offset + FEATURE_FLAGS, getSetting(port, selector),
                    {selector == CONFIGURED ? "Enabled" : "OperationalMode", "Willing", "Advertise", "Error", "Synced"});
     }
     // Sets the flags from the request. Returns false, and changes nothing, if a flag is not valid.
     bool applyIfValid(Node& port, const Request& request, size_t offset) const
     {
-        return applyFlagsIfValid(getSetting(port, CONFIGURED), request, offset + 4, {"Enabled", "Willing", "Advertise"},
-                                 "yes", "no");
+        return applyFlagsIfValid(getSetting(port, CONFIGURED), request, offset + FEATURE_FLAGS,
+                                 {"Enabled", "Willing", "Advertise"}, "yes", "no");
     }
 };
 
@@ -78,15 +80,17 @@ constexpr Feature QCN{3, {"DCBX/QCN/OperationalQCNSettings", "DCBX/QCN/Administr
 
 static constexpr uint32_t ALL_PRIORITIES = 0xFF;  // a bitmap, like all priorities in this file
 
+static constexpr size_t PFC_FEATURE = 4;  // offset in the record of the PFC settings, which begins with the priorities
+
 static void writePfcSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     writeNumbers(reply, offset, PFC.getSetting(port, selector), {"PriorityBitMap"});
-    PFC.write(reply, offset + 4, port, selector);
+    PFC.write(reply, offset + PFC_FEATURE, port, selector);
 }
 
 static RM_STATUS applyPfcSettings(Node& port, const Request& request, size_t offset)
 {
-    if (request.number(offset) > ALL_PRIORITIES || !PFC.applyIfValid(port, request, offset + 4))
+    if (request.number(offset) > ALL_PRIORITIES || !PFC.applyIfValid(port, request, offset + PFC_FEATURE))
         return RM_STATUS_ERROR_PARAM_VALUE;
     PFC.getSetting(port, CONFIGURED).setHex("PriorityBitMap", request.number(offset));
     return RM_STATUS_OK;
@@ -219,18 +223,17 @@ static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIO
 
 // Returns the default priority of an application, or 0 for an unknown application. The management library uses the same
 // priorities for the local host (see DcbDefaults.cpp).
-//
-// All applications that are identified by a TCP or UDP port number count as iSCSI, even RoCE v2. Only if an entry
-// wrongly contains the port number of RoCE v2 as an Ethertype, RoCE v2 has the priority of RoCE.
 static uint32_t getDefaultPriorityOfApplication(const Node& application)
 {
     constexpr uint64_t PORT_SELECTOR = 1, FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTYPE = 0x8915,
                        ROCE_V2_PORT = 4791;
     const uint64_t protocol = application.number("ProtocolID");
+    // All applications with a TCP or UDP port number count as iSCSI, even RoCE v2.
     if (application.number("ProtocolSelector") == PORT_SELECTOR)
         return ISCSI_PRIORITY;
     if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
         return FCOE_PRIORITY;
+    // ROCE_V2_PORT is no Ethertype. But if an entry contains it as an Ethertype, the library takes the entry for RoCE.
     return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE_PRIORITY : 0;
 }
 
@@ -259,10 +262,11 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
     // Writes the first words of a feature: its number, and a 1 each for "enabled", "willing" and "advertised".
     const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
-    // The port sends and receives LLDP messages. They contain the description of the system and its capabilities, but
-    // neither the description of the port nor the name of the system. The constant LLDP lists the six settings.
-    writeWords(0, {1, 1, 0, 1, 0, 1});
-    writeWords(DCBX, {1, 0, 0, 1});  // DCBX is enabled, and uses the mode CEE
+    // The port sends and receives LLDP messages (the first two words). The other words say what the messages contain:
+    // the description of the port, the description of the system, its name, and its capabilities.
+    constexpr uint32_t ON = 1, OFF = 0, NO_VERSION = 0, MODE_CEE = 1;
+    writeWords(0, {ON, ON, OFF, ON, OFF, ON});
+    writeWords(DCBX, {ON, NO_VERSION, NO_VERSION, MODE_CEE});
 
     // Each known application gets its default priority.
     writeFeature(APPLICATIONS_CONFIGURED, APPLICATIONS);
@@ -279,7 +283,7 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
 
     // The other features use the priorities of these applications.
     writeWords(PFC_CONFIGURED, {priorities});
-    writeFeature(PFC_CONFIGURED + 4, PFC);
+    writeFeature(PFC_CONFIGURED + PFC_FEATURE, PFC);
     const service::PriorityGroups groups = getDefaultGroups(priorities);
     writeFeature(GROUPS_CONFIGURED, GROUPS);
     writeWords(GROUPS_CONFIGURED + BANDWIDTHS, {groups.bandwidths.begin(), groups.bandwidths.end()});
@@ -360,8 +364,8 @@ static RM_STATUS replyAllDcbSettings(const Function& function, const Request& re
     return RM_STATUS_OK;
 }
 
-// Request 0x434: the reply contains three records of 68 bytes: the configured settings, those of the link partner, and
-// the operational ones.
+// Request 0x434: the reply contains a version number, and then three records of 68 bytes: the configured settings,
+// those of the link partner, and the operational ones.
 static RM_STATUS replyQcnSettings(const Function& function, const Request&, Reply& reply)
 {
     constexpr uint32_t VERSION = 1;
@@ -375,7 +379,7 @@ static RM_STATUS replyQcnSettings(const Function& function, const Request&, Repl
     writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, CONFIGURED), BITMAPS);
     // QCN.write() only supports the settings of the port itself, not those of the link partner.
     reply.writeNumber(PEER_RECORD + QCN_FEATURE, QCN.number);
-    writeFlags(reply, PEER_RECORD + QCN_FEATURE + 4, *peer, {"Enabled", "Willing", "Advertise", "Error"});
+    writeFlags(reply, PEER_RECORD + QCN_FEATURE + FEATURE_FLAGS, *peer, {"Enabled", "Willing", "Advertise", "Error"});
     writeNumbers(reply, PEER_RECORD + QCN_BITMAPS, *peer, BITMAPS);
     QCN.write(reply, OPERATIONAL_RECORD + QCN_FEATURE, function.port, OPERATIONAL);
     writeNumbers(reply, OPERATIONAL_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, OPERATIONAL), BITMAPS);

@@ -67,7 +67,7 @@ static const Handler connectList(0x40D, replyAllowedFcoeForwarders);
 // Request 0x40E sets the FCoE forwarders that a port may use. Byte 4 contains the port, byte 20 the list.
 static void setAllowedFcoeForwarders(const Request& request, Reply& reply)
 {
-    ConnectList list{request.numberLe(20),
+    ConnectList list{request.numberLe(20),  // four single bytes, which must keep their order
                      {.flags = request.number(24),
                       .vlan_id = request.halfWord(28),
                       .fabric_name = request.name(32),

@@ -28,7 +28,7 @@ struct Adapters {
         for (const auto& [type, kind] : {std::pair("NICPhysicalHBA", NIC), std::pair("iSCSIPhysicalHBA", ISCSI)}) {
             for (Node* node : controller.childrenOfType(type)) {
                 Function function{{}, kind, *node, port, controller};
-                function.name = parseMacAsPortName(function.addresses().text("PermanentMACAddress"));
+                function.name = parseMacAsPortName(function.networkNode().text("PermanentMACAddress"));
                 if (node->number("PortNumber") != port.number("PortNumber"))
                     continue;
                 // Each logical HBA of an iSCSI function counts as a function. Its index is a part of its name.
@@ -128,17 +128,19 @@ static const ControlCommand removeOrder("remove", removeAdapterTreeNode);
 
 FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds)
 {
+    // The constructor of OverridingHandler registers this function. If the function returns false, it has not replied,
+    // and the agent continues with the normal handler of the opcode.
     OverridingHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
-        const bool isForHandler = function && (function->kind & kinds);
-        // The result false means that this handler does not reply. The agent then calls the normal handler of the
-        // opcode. If there is none, it replies that it does not support the opcode, which is right for a host without
-        // converged adapters.
-        if (!isForHandler && (pciFunctions().empty() || hasHandler(opcode)))
+        if (function && (function->kind & kinds)) {
+            reply.refuseOnFailure(handle(*function, request, reply));
+            return true;
+        }
+        // A host without converged adapters does not support the opcode, unless it has a normal handler.
+        if (pciFunctions().empty() || hasHandler(opcode))
             return false;
-        // Other hosts support the opcode, but only for their converged adapters.
-        if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
-            reply.refuseWith(status);
+        // This host supports the opcode, but not for this port.
+        reply.refuseWith(RM_STATUS_ERROR_ILLEGAL_MAC);
         return true;
     });
 }

@@ -40,7 +40,8 @@ struct Function {
     Node& controller;
 
     Node& initiator() const { return *node.childrenOfType("LogicalHBA").at(name.wwn[LOGICAL_HBA_BYTE]); }  // only iSCSI
-    Node& addresses() const { return kind == ISCSI ? node.at("Network/NICConfiguration") : node; }
+    // Returns the node with the properties that NIC and iSCSI functions have in common, such as the MAC address.
+    Node& networkNode() const { return kind == ISCSI ? node.at("Network/NICConfiguration") : node; }
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
     bool hasProfiles() const { return controller.find("ProfileManagement"); }  // true for the newest adapters
     RM_FunctionTypeValue type() const;

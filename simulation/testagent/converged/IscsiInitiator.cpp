@@ -95,16 +95,17 @@ static constexpr char PERSISTENCE[] = ".PersistenceFlag";
 // documented. The agent treats this field as the persistence flag.
 static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_PERSISTENCE = 1568;
 
-// Request 0x309: byte 8 contains the capacity of the caller's list. The reply contains the addresses of the portals
-// from byte 20 on.
+// Request 0x309: byte 8 contains the capacity of the caller's list. The reply contains the number of portals at bytes 8
+// and 12, and the addresses of the portals from byte 20 on.
 static RM_STATUS listDiscoveryPortals(const Function& function, const Request& request, Reply& reply)
 {
+    constexpr size_t FIRST_PORTAL = 20, PORTAL_SIZE = 20;
     const std::vector<Node*>& portals = function.initiator().at("Discovery").childrenOfType("SendTargetPortal");
     if (writeListHeadAndCheckCapacity(
             reply, portals.size(),
-            {.capacity = request.number(8), .maxCount = 128, .countOffset = 12, .neededOffset = 8}))
+            {.capacity = request.number(8), .maxCount = 128, .countOffset = 12, .neededCapacityOffset = 8}))
         for (size_t i = 0; i < portals.size(); ++i)
-            writePortal(reply, 20 + 20 * i, *portals[i], "IpAddress", "PortNumber");
+            writePortal(reply, FIRST_PORTAL + PORTAL_SIZE * i, *portals[i], "IpAddress", "PortNumber");
     return RM_STATUS_OK;
 }
 

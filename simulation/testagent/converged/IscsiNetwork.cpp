@@ -99,12 +99,13 @@ static Node& getIsnsNode(const Function& function)
 // the number of servers.
 static RM_STATUS listIsnsServers(const Function& function, const Request& request, Reply& reply)
 {
+    constexpr size_t FIRST_SERVER = 16, SERVER_SIZE = 20;
     const std::vector<Node*>& servers = getIsnsNode(function).childrenOfType("iSNSServer");
     reply.writeCount(8, uint32_t(servers.size()));
     if (servers.size() > request.number(8))
         return RM_STATUS_OK;
     for (size_t i = 0; i < servers.size(); ++i)
-        writePortal(reply, 16 + 20 * i, *servers[i], "IPAddress", "PortNumber");
+        writePortal(reply, FIRST_SERVER + SERVER_SIZE * i, *servers[i], "IPAddress", "PortNumber");
     return RM_STATUS_OK;
 }
 
@@ -173,25 +174,29 @@ static RM_STATUS setQosLimits(const Function& function, const Request& request, 
 // ---- ARP and route tables. In a request that reads a table, byte 16 contains the capacity of the caller's list. In
 // the other requests, byte 16 contains the entry to add or to remove.
 
+static constexpr size_t FIRST_TABLE_ENTRY = 16;  // offset in a reply
+
 // Writes the head of an ARP or route table. Returns false if the caller's list is too small for the table. The reply
 // then already contains the status for this case. In both cases, byte 8 of the reply contains the number of entries.
 static bool writeTableHeadAndCheckCapacity(Reply& reply, const Request& request, size_t entries)
 {
     constexpr uint32_t MAX_ENTRIES = 64;  // of a table of the adapter
     return writeListHeadAndCheckCapacity(
-        reply, entries, {.capacity = request.number(16), .maxCount = MAX_ENTRIES, .countOffset = 8, .neededOffset = 8});
+        reply, entries,
+        {.capacity = request.number(16), .maxCount = MAX_ENTRIES, .countOffset = 8, .neededCapacityOffset = 8});
 }
 
 static RM_STATUS listArpEntries(const Function& function, const Request& request, Reply& reply)
 {
+    constexpr size_t ENTRY_SIZE = 28, MAC_ADDRESS = 20;  // an entry begins with the IP address
     const std::vector<Node*>& entries = function.tcpIp().at("ARPTable").childrenOfType("ARPTableEntry");
     if (!writeTableHeadAndCheckCapacity(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMacAsPortName(entries[i]->text("MACAddress"));
-        const size_t entry = 16 + 28 * i;  // an entry has 28 bytes: the IP address and the MAC address
+        const size_t entry = FIRST_TABLE_ENTRY + ENTRY_SIZE * i;
         writeAddressAsPortal(reply, entry, *entries[i], "IPAddress");
-        reply.writeBytes(entry + 20, &mac, sizeof mac);
+        reply.writeBytes(entry + MAC_ADDRESS, &mac, sizeof mac);
     }
     return RM_STATUS_OK;
 }
@@ -227,7 +232,7 @@ static std::string fillArpTables(const std::string& number)
 static const ControlCommand neighboursOrder("neighbours", fillArpTables);
 
 // Offsets of the addresses in the record of a route. The record begins with a number, which is 1 for IPv6 addresses.
-static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
+static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36, ROUTE_SIZE = 52;
 
 static RM_STATUS listIpRoutes(const Function& function, const Request& request, Reply& reply)
 {
@@ -235,7 +240,7 @@ static RM_STATUS listIpRoutes(const Function& function, const Request& request, 
     if (!writeTableHeadAndCheckCapacity(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
-        const size_t entry = 16 + 52 * i;  // a record has 52 bytes
+        const size_t entry = FIRST_TABLE_ENTRY + ROUTE_SIZE * i;
         const bool isIpv6 = writeIpAddressAndCheckIfIpv6(reply, entry + DESTINATION, entries[i]->text("Destination"));
         reply.writeNumber(entry, isIpv6);
         writeIpAddressAndCheckIfIpv6(reply, entry + ROUTE_MASK, entries[i]->text("SubnetMask"));

@@ -111,15 +111,17 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     // The agent treats an invalid method number like the last method, and does not refuse it.
     service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
     for (const ChapField& field : CHAP_FIELDS) {
-        const bool isValid = request.byte(offset + field.validityOffset);
-        std::optional<std::string> value = authentication.text(field.property);
-        if (isValid && field.isSecret)
-            value = decryptSecret(request, offset + field.offset);
-        else if (isValid)
-            value = request.text(offset + field.offset, field.width);
-        if (!value)
-            return RM_STATUS_ERROR_DECRYPTION;
-        chap.*field.member = *value;
+        const bool isChanged = request.byte(offset + field.validityOffset);
+        if (!isChanged) {
+            chap.*field.member = authentication.text(field.property);
+        } else if (!field.isSecret) {
+            chap.*field.member = request.text(offset + field.offset, field.width);
+        } else {
+            const std::optional<std::string> secret = decryptSecret(request, offset + field.offset);
+            if (!secret)
+                return RM_STATUS_ERROR_DECRYPTION;
+            chap.*field.member = *secret;
+        }
     }
     return service::configureChap(authentication, chap) ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_OK;
 }
@@ -138,7 +140,7 @@ RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions 
 
 bool writeListHeadAndCheckCapacity(Reply& reply, size_t entries, ListHead head)
 {
-    reply.writeCount(head.neededOffset, uint32_t(entries));
+    reply.writeCount(head.neededCapacityOffset, uint32_t(entries));
     if (entries > head.capacity) {
         reply.acceptAndReportStatus(RM_STATUS_ERROR_MORE_DATA);
         return false;

@@ -39,10 +39,10 @@ struct GivenOptions {
 RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets);
 
 struct ListHead {
-    uint32_t capacity;    // number of entries that fit into the caller's list
-    uint32_t maxCount;    // highest number of entries that an adapter supports
-    size_t countOffset;   // offset in the reply for the number of entries; `maxCount` is written after this number
-    size_t neededOffset;  // offset in the reply for the number of entries if the caller's list is too small
+    uint32_t capacity;   // number of entries that fit into the caller's list
+    uint32_t maxCount;   // highest number of entries that an adapter supports
+    size_t countOffset;  // offset in the reply for the number of entries; `maxCount` is written after this number
+    size_t neededCapacityOffset;  // like `countOffset`, but also written if the caller's list is too small
 };
 // Writes the head of a list. If the caller's list is too small, the function returns false. Then the reply contains the
 // status RM_STATUS_ERROR_MORE_DATA, and the caller must not write the entries.

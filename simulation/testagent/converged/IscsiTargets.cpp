@@ -33,7 +33,8 @@ static void writeTarget(Reply& reply, size_t offset, const Node& target)
 
 // Request 0x301: byte 8 contains the index of the first target to send. If byte 12 is not 0, the initiator searches for
 // new targets before the agent replies. The reply contains the number of all targets at byte 4. Byte 8 is 1 if this
-// reply does not contain the last target. Byte 12 contains the number of targets in this reply.
+// reply does not contain the last target. Byte 12 contains the number of targets in this reply. The meaning of the word
+// at byte 16 is not known, so the agent repeats the number of all targets there.
 static RM_STATUS listTargets(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17;
@@ -139,7 +140,7 @@ static RM_STATUS listTargetPortals(Node& target, const Request& request, Reply& 
     const std::vector<Node*>& portals = target.childrenOfType("TargetPortal");
     if (!writeListHeadAndCheckCapacity(
             reply, portals.size(),
-            {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
+            {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededCapacityOffset = 8}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < portals.size(); ++i) {
         const size_t entry = 20 + 24 * i;
@@ -190,7 +191,7 @@ static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply
     const std::vector<Node*>& sessions = target.childrenOfType("Session");
     if (!writeListHeadAndCheckCapacity(
             reply, sessions.size(),
-            {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
+            {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededCapacityOffset = 4}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < sessions.size(); ++i) {
         const size_t entry = 20 + 32 * i;
@@ -201,7 +202,7 @@ static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply
     return RM_STATUS_OK;
 }
 
-// Writes the part of a session's record that describes the connection. This part begins at byte 308 of the record.
+// Writes the bytes 308 to 391 of a session's record, which describe the connection.
 static void writeConnection(Reply& reply, size_t record, const Node& connection)
 {
     const Node& negotiated = connection.at("ConnectionNegotiatedLoginOptions");
@@ -213,35 +214,39 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
     // The record has four login options. A connection has only two of them, the digests, so the others are 0.
     writeLoginOptions(reply, record + 380, negotiated);
     writeNumbers(reply, record + 384, connection, {"iSCSIConnectionID"});
-    reply.writeNumber(record + 388, connection.text("Status") != "LoggedIn");
+    constexpr uint32_t LOGGED_IN = 0, NOT_LOGGED_IN = 1;
+    reply.writeNumber(record + 388, connection.text("Status") == "LoggedIn" ? LOGGED_IN : NOT_LOGGED_IN);
 }
 
 // Request 0x305: byte 8 contains the id of the session. The reply contains a record of 668 bytes at byte 8.
 static RM_STATUS replySession(Node& target, const Request& request, Reply& reply)
 {
-    constexpr size_t RECORD = 8;
+    constexpr size_t RECORD = 8, RECORD_SIZE = 668;
+    // Offsets of the parts of the record. It begins with the login options.
+    constexpr size_t COUNTERS = 24, TARGET_ALIAS = 48, DIRECTION = 304, ISID = 392, ISID_QUALIFIER = 400, HANDLE = 408,
+                     INITIATOR_NAME = 410, IS_BOOT_SESSION = 666;
     constexpr const char* DIRECTIONS[] = {"Unknown", "Inbound", "Outbound"};
     const Node* session = findSession(target, request, 8);
     if (!session)
         return RM_STATUS_ERROR_NO_ENTITY;
     const Node &login = session->at("SessionNegotiatedLoginOptions"), &counters = session->at("iSCSISessionStatistics");
-    reply.writeZeros(RECORD, 668);
+    reply.writeZeros(RECORD, RECORD_SIZE);
     writeNumbers(reply, RECORD, login, {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength"});
     writeFlags(reply, RECORD + 16, login, {"InitialR2T", "ImmediateData"}, sizeof(uint8_t));
     writeNumbers(
         reply, RECORD + 18, login,
         {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"},
         sizeof(uint8_t));
-    writeNumbers(reply, RECORD + 24, counters,
+    writeNumbers(reply, RECORD + COUNTERS, counters,
                  {"CmdPdus", "RspPdus", "TxDataOctetsHigh", "RxDataOctetsHigh", "DigestErrors", "CxnTimeoutErrors"});
-    reply.writeText(RECORD + 48, counters.text("SessionTargetAlias"), NAME_SIZE);
-    reply.writeNumber(RECORD + 304, uint32_t(findWordIndex(counters.text("SessionDirection"), DIRECTIONS)));
+    reply.writeText(RECORD + TARGET_ALIAS, counters.text("SessionTargetAlias"), NAME_SIZE);
+    reply.writeNumber(RECORD + DIRECTION, uint32_t(findWordIndex(counters.text("SessionDirection"), DIRECTIONS)));
     writeConnection(reply, RECORD, session->at("Connection0"));
-    writeNumbers(reply, RECORD + 392, *session, {"ISID"}, sizeof(uint64_t));
-    writeNumbers(reply, RECORD + 400, *session, {"ISIDQualifier"});
-    writeNumbers(reply, RECORD + 408, *session, {"SessionTSIH"}, sizeof(uint16_t));
-    reply.writeText(RECORD + 410, session->text("SessionInitiatorName"), NAME_SIZE);
-    writeFlags(reply, RECORD + 666, *session, {"iSCSIBoot"}, sizeof(uint8_t));
+    writeNumbers(reply, RECORD + ISID, *session, {"ISID"}, sizeof(uint64_t));
+    writeNumbers(reply, RECORD + ISID_QUALIFIER, *session, {"ISIDQualifier"});
+    writeNumbers(reply, RECORD + HANDLE, *session, {"SessionTSIH"}, sizeof(uint16_t));
+    reply.writeText(RECORD + INITIATOR_NAME, session->text("SessionInitiatorName"), NAME_SIZE);
+    writeFlags(reply, RECORD + IS_BOOT_SESSION, *session, {"iSCSIBoot"}, sizeof(uint8_t));
     return RM_STATUS_OK;
 }
 
@@ -277,7 +282,8 @@ static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& luns = target.childrenOfType("LUN");
     if (!writeListHeadAndCheckCapacity(
-            reply, luns.size(), {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
+            reply, luns.size(),
+            {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededCapacityOffset = 4}))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < luns.size(); ++i) {
         const size_t entry = 20 + 8 * i;

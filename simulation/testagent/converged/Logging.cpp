@@ -7,8 +7,10 @@
 
 namespace agent {
 
-static constexpr size_t MODULE_SIZE = 112, MODULE_NAME = 80;
-static constexpr size_t DESTINATION_SIZE = 20, FUNCTION_MASK = 4, LEVEL = 8, DESTINATION_NAME = 12;
+// Sizes of the records and of the names in them, and offsets in the records.
+static constexpr size_t MODULE_SIZE = 112, MODULE_NAME_OFFSET = 80, MODULE_NAME_SIZE = 32;
+static constexpr size_t DESTINATION_SIZE = 20, FUNCTION_MASK_OFFSET = 4, LEVEL_OFFSET = 8, DESTINATION_NAME_OFFSET = 12,
+                        DESTINATION_NAME_SIZE = 8;
 static constexpr char MODULE[] = "ExtFATModule", DESTINATION[] = "ExtFATMode";
 
 // The log levels in the description of the adapter. Messages contain the index in this list.
@@ -27,12 +29,13 @@ static RM_STATUS callHandlerWithLogSettings(const Function& function, const Requ
 
 static void writeLogModule(Reply& reply, size_t offset, const Node& module)
 {
-    reply.writeText(offset + MODULE_NAME, module.text("ModuleString"), 32);
+    reply.writeText(offset + MODULE_NAME_OFFSET, module.text("ModuleString"), MODULE_NAME_SIZE);
+    size_t entry = offset;  // the record of the module begins with its destinations
     for (const Node* destination : module.childrenOfType(DESTINATION)) {
-        writeNumbers(reply, offset, *destination, {"PortMask", "PCIFunctionMask"});
-        reply.writeNumber(offset + LEVEL, uint32_t(findWordIndex(destination->text("TraceLevel"), LEVELS)));
-        reply.writeText(offset + DESTINATION_NAME, destination->text("Mode"), 8);
-        offset += DESTINATION_SIZE;
+        writeNumbers(reply, entry, *destination, {"PortMask", "PCIFunctionMask"});
+        reply.writeNumber(entry + LEVEL_OFFSET, uint32_t(findWordIndex(destination->text("TraceLevel"), LEVELS)));
+        reply.writeText(entry + DESTINATION_NAME_OFFSET, destination->text("Mode"), DESTINATION_NAME_SIZE);
+        entry += DESTINATION_SIZE;
     }
 }
 
@@ -59,20 +62,22 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
 // Request 0x45A: byte 24 contains the record of a module. Destinations that the adapter does not have are ignored.
 static RM_STATUS setLogSettingsOfModule(Node& logging, const Request& request, Reply&)
 {
-    constexpr size_t FIRST = 24, END = FIRST + MODULE_NAME;
-    const Node* module = logging.findChildWithProperty(MODULE, "ModuleString", request.text(END, 32));
+    constexpr size_t RECORD = 24, NAME = RECORD + MODULE_NAME_OFFSET;  // the destinations end where the name begins
+    const Node* module = logging.findChildWithProperty(MODULE, "ModuleString", request.text(NAME, MODULE_NAME_SIZE));
     if (!module)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    for (size_t at = FIRST; at < END; at += DESTINATION_SIZE)
-        if (request.number(at + LEVEL) >= std::size(LEVELS))
+    // Check the levels of all destinations before the first change.
+    for (size_t entry = RECORD; entry < NAME; entry += DESTINATION_SIZE)
+        if (request.number(entry + LEVEL_OFFSET) >= std::size(LEVELS))
             return RM_STATUS_ERROR_PARAM_VALUE;
-    for (size_t at = FIRST; at < END; at += DESTINATION_SIZE) {
-        Node* destination = module->findChildWithProperty(DESTINATION, "Mode", request.text(at + DESTINATION_NAME, 8));
+    for (size_t entry = RECORD; entry < NAME; entry += DESTINATION_SIZE) {
+        const std::string name = request.text(entry + DESTINATION_NAME_OFFSET, DESTINATION_NAME_SIZE);
+        Node* destination = module->findChildWithProperty(DESTINATION, "Mode", name);
         if (!destination)
             continue;
-        destination->setHex("PortMask", request.number(at));
-        destination->setHex("PCIFunctionMask", request.number(at + FUNCTION_MASK));
-        const uint32_t level = request.number(at + LEVEL);
+        destination->setHex("PortMask", request.number(entry));
+        destination->setHex("PCIFunctionMask", request.number(entry + FUNCTION_MASK_OFFSET));
+        const uint32_t level = request.number(entry + LEVEL_OFFSET);
         if (level != UNCHANGED)
             destination->set("TraceLevel", LEVELS[level]);
     }

@@ -90,7 +90,8 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
     return RM_STATUS_OK;
 }
 
-// Request 0x502: byte 24 contains the address of the virtual function, byte 32 the version of the record.
+// Request 0x502: byte 24 contains the address of the virtual function, byte 32 the version of the record. The record
+// begins at byte 8 of the reply.
 static RM_STATUS replyVlanAndLinkOfVirtualFunction(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint8_t VERSION = 1;
@@ -107,12 +108,13 @@ static RM_STATUS replyVlanAndLinkOfVirtualFunction(const Function& function, con
         linkCode = LINK_UP;
     else if (link == "Down")
         linkCode = LINK_DOWN;
+    const std::string rateText =
+        rate >= 1000 ? std::to_string(rate / 1000) + " Gbit/sec" : std::to_string(rate) + " Mbit/sec";
     reply.writeNumberOfWidth(8, VERSION, 1);
-    reply.writeNumber(12, 0);
+    reply.writeNumber(12, 0);  // flags, whose meaning is not known
     writeNumbers(reply, 16, *found, {"VLANID"});
     reply.writeNumber(20, linkCode);
-    reply.writeText(24, rate >= 1000 ? std::to_string(rate / 1000) + " Gbit/sec" : std::to_string(rate) + " Mbit/sec",
-                    32);
+    reply.writeText(24, rateText, 32);
     return RM_STATUS_OK;
 }
 

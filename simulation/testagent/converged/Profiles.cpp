@@ -25,10 +25,13 @@ static RM_STATUS callHandlerWithProfiles(const Function& function, const Request
 }
 
 // ---- Ports and functions of a profile. The record of a profile consists of its id, its flags, the number of ports,
-// and 332 bytes for each port. The record of a port consists of its mode, the number of functions, 20 bytes for each
-// function, and the number of the port at byte 328.
+// and the ports. The record of a port consists of its mode, the number of functions, the functions, and the number of
+// the port.
 
-static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20, PORT_NUMBER = 328;
+static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20;
+// Offsets in the record of a port, and in the record of a function.
+static constexpr size_t FUNCTION_COUNT_OFFSET = 4, FUNCTIONS_OFFSET = 8, PORT_NUMBER_OFFSET = 328;
+static constexpr size_t FLAGS_OFFSET = 4, FUNCTION_NUMBER_OFFSET = 8, MAC_OFFSET = 12;
 static constexpr uint8_t SRIOV = 0x20;
 
 // Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
@@ -44,6 +47,7 @@ static uint8_t getProtocolAndSriovFlags(const Node& function, bool isConfigured,
     constexpr const char* PROTOCOL_BITS[] = {"NIC", "RoCE", "iSCSI", "FCoE", "None"};
     constexpr uint8_t CAN_BE_DISABLED = 0x10;
     uint8_t flags = 0;
+    // Only the configured profile can be changed. So only its flags say which protocols are available.
     if (isConfigured) {
         for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
             flags |= uint8_t(1 << findWordIndex(protocol, PROTOCOL_BITS));
@@ -56,21 +60,24 @@ static uint8_t getProtocolAndSriovFlags(const Node& function, bool isConfigured,
     return flags;
 }
 
+// Writes the record of a port, except for the number of the port.
 static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
+    constexpr size_t SIZE_WITHOUT_PORT_NUMBER = PORT_NUMBER_OFFSET;
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    reply.writeZeros(offset, PORT_NUMBER);  // up to the number of the port, which writeAdapterProfile() writes
+    reply.writeZeros(offset, SIZE_WITHOUT_PORT_NUMBER);
     reply.writeNumber(offset, parseChannelMode(port.text("MCType")));
-    reply.writeCount(offset + 4, uint32_t(functions.size()));
+    reply.writeCount(offset + FUNCTION_COUNT_OFFSET, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
         const Node& function = *functions[i];
-        const size_t entry = offset + 8 + FUNCTION_SIZE * i;
+        const size_t entry = offset + FUNCTIONS_OFFSET + FUNCTION_SIZE * i;
         const HBA_NAME mac = parseMacAsPortName(function.text("MACAddress"));
         reply.writeNumber(entry, uint32_t(findWordIndex(function.text("Protocol"), PROTOCOLS)));
         const bool canBeDisabled = function.number("FunctionNumber") != 0;
-        reply.writeNumberOfWidth(entry + 4, getProtocolAndSriovFlags(function, isConfigured, canBeDisabled), 1);
-        writeNumbers(reply, entry + 8, function, {"FunctionNumber"});
-        reply.writeBytes(entry + 12, &mac, sizeof mac);
+        const uint8_t flags = getProtocolAndSriovFlags(function, isConfigured, canBeDisabled);
+        reply.writeNumberOfWidth(entry + FLAGS_OFFSET, flags, 1);
+        writeNumbers(reply, entry + FUNCTION_NUMBER_OFFSET, function, {"FunctionNumber"});
+        reply.writeBytes(entry + MAC_OFFSET, &mac, sizeof mac);
     }
 }
 
@@ -112,34 +119,48 @@ static void writeAdapterProfile(Reply& reply, size_t offset, const Node& profile
     for (size_t i = 0; i < ports.size(); ++i) {
         const size_t portOffset = offset + 12 + PORT_SIZE * i;
         writeProfilePort(reply, portOffset, *ports[i], isConfigured);
-        writeNumbers(reply, portOffset + PORT_NUMBER, *physicalPorts.at(i), {"PortName"}, sizeof(uint8_t));
+        writeNumbers(reply, portOffset + PORT_NUMBER_OFFSET, *physicalPorts.at(i), {"PortName"}, sizeof(uint8_t));
     }
 }
 
-// Request 0x703: the reply contains what the adapter supports, the active profile at byte 292, and the configured
-// profile at byte 5616.
-static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profiles, const Request&, Reply& reply)
+// Returns flags that say whether the host must be rebooted, and what the ports of the adapter support.
+static uint32_t getAdapterFlags(const Node& profiles)
 {
-    // What the adapter supports. Each value is the number of a bit.
-    constexpr int STORAGE = 1, ISCSI_WITH_FCOE = 2, TWO_STORAGE_FUNCTIONS = 3, ROCE = 6;
+    constexpr uint32_t REBOOT_REQUIRED = 0x01, STORAGE = 0x02, ISCSI_WITH_FCOE = 0x04, TWO_STORAGE_FUNCTIONS = 0x08,
+                       ROCE = 0x40;
+    // The largest number of functions of each kind that a port can have. A storage function uses iSCSI or FCoE.
     const Node& port = profiles.at("ActiveProfile/Port0");
     const uint64_t storage = port.number("MaxStoragePFCount"), fcoe = port.number("MaxFCoEPFCount"),
-                   iscsi = port.number("MaxiSCSIPFCount");
-    const bool supportsStorage = storage > 0;
-    const bool supportsIscsiWithFcoe = supportsStorage && storage >= fcoe + iscsi;
-    const bool supportsTwoStorageFunctions = std::min({storage, fcoe, iscsi}) >= 2;
-    const bool supportsRoce = port.number("MaxRoCEPFCount") > 0;
+                   iscsi = port.number("MaxiSCSIPFCount"), roce = port.number("MaxRoCEPFCount");
+    uint32_t flags = 0;
+    if (profiles.flag("RebootRequired"))
+        flags |= REBOOT_REQUIRED;
+    if (storage > 0)
+        flags |= STORAGE;
+    if (storage > 0 && storage >= fcoe + iscsi)
+        flags |= ISCSI_WITH_FCOE;
+    if (std::min({storage, fcoe, iscsi}) >= 2)
+        flags |= TWO_STORAGE_FUNCTIONS;
+    if (roce > 0)
+        flags |= ROCE;
+    return flags;
+}
+
+// Request 0x703: the reply contains the record of the adapter with both profiles.
+static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profiles, const Request&, Reply& reply)
+{
+    // Offsets in the reply. The reply contains the number of ports twice. REBOOT_REQUIRED is also one of the flags.
+    constexpr size_t VERSION = 8, PORT_COUNT = 12, PORT_COUNT_AGAIN = 16, MAX_FUNCTIONS = 20, FLAGS = 28,
+                     REBOOT_REQUIRED = 288, ACTIVE_PROFILE = 292, CONFIGURED_PROFILE = 5616;
     const auto ports = uint32_t(controller.childrenOfType("PortDiscoveryAndConfiguration").size());
-    reply.writeNumber(8, getTestOrders().configVersion);
-    reply.writeCount(12, ports);
-    reply.writeCount(16, ports);
-    writeNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
-    reply.writeNumber(28, profiles.flag("RebootRequired") | supportsStorage << STORAGE |
-                              supportsIscsiWithFcoe << ISCSI_WITH_FCOE |
-                              supportsTwoStorageFunctions << TWO_STORAGE_FUNCTIONS | supportsRoce << ROCE);
-    writeFlags(reply, 288, profiles, {"RebootRequired"});
-    writeAdapterProfile(reply, 292, profiles.at("ActiveProfile"));
-    writeAdapterProfile(reply, 5616, profiles.at("ConfiguredProfile"));
+    reply.writeNumber(VERSION, getTestOrders().configVersion);
+    reply.writeCount(PORT_COUNT, ports);
+    reply.writeCount(PORT_COUNT_AGAIN, ports);
+    writeNumbers(reply, MAX_FUNCTIONS, profiles.at("ActiveProfile/Port0"), {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
+    reply.writeNumber(FLAGS, getAdapterFlags(profiles));
+    writeFlags(reply, REBOOT_REQUIRED, profiles, {"RebootRequired"});
+    writeAdapterProfile(reply, ACTIVE_PROFILE, profiles.at("ActiveProfile"));
+    writeAdapterProfile(reply, CONFIGURED_PROFILE, profiles.at("ConfiguredProfile"));
     return RM_STATUS_OK;
 }
 
@@ -154,15 +175,16 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
             return refused;
     }
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    for (size_t i = 0; i < functions.size() && i < request.number(offset + 4); ++i) {
-        const size_t entry = offset + 8 + FUNCTION_SIZE * i;
+    const size_t count = std::min<size_t>(functions.size(), request.number(offset + FUNCTION_COUNT_OFFSET));
+    for (size_t i = 0; i < count; ++i) {
+        const size_t entry = offset + FUNCTIONS_OFFSET + FUNCTION_SIZE * i;
         const uint32_t protocol = request.number(entry);
         if (protocol == UNCHANGED)
             continue;
         const char* protocolName = protocol < std::size(PROTOCOLS) ? PROTOCOLS[protocol] : "";
         if (const auto refused = service::setProtocol(*functions[i], protocolName))
             return refused;
-        functions[i]->set("SRIOVState", request.byte(entry + 4) & SRIOV ? "Enabled" : "Disabled");
+        functions[i]->set("SRIOVState", request.byte(entry + FLAGS_OFFSET) & SRIOV ? "Enabled" : "Disabled");
     }
     return service::DONE;
 }

@@ -28,8 +28,8 @@ static RM_STATUS setTxThrottle(const Function& function, uint32_t value)
     return RM_STATUS_OK;
 }
 
-// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value. Values of NIC functions
-// are little-endian.
+// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value. The values of SriovState
+// and VepaState are little-endian, unlike those of the other attributes.
 static RM_STATUS setAttribute(const Function& function, const Request& request, Reply&)
 {
     if (request.number(28) != sizeof(uint32_t))

@@ -119,6 +119,7 @@ static void replyAttributeBlock(BlockReader read, const Request& request, Reply&
 {
     Bytes block;
     const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block);
+    // A refusal contains the status both as the explanation and as the vendor byte.
     if (status)
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
     replaceAttributesFromPortSettings(request.name(8), block);

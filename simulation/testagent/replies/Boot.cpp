@@ -11,9 +11,10 @@ namespace agent {
 static constexpr size_t RECORD_OFFSET = 32;
 enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
-// Lists the fields of a record that contain numbers, because the byte order of numbers must be converted. The gaps
-// between them contain names, texts and reserved bytes. There is an overload for each type of record. RmBoot.h
-// describes the records.
+// The next functions list the fields of a record that contain numbers, because the byte order of numbers must be
+// converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
+
+// Lists the numbers in the record for x86.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_X86&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
@@ -22,6 +23,7 @@ static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARA
             {.offset = 240, .width = 4, .count = 8, .stride = 16}};  // Lun of each boot device
 }
 
+// Lists the numbers in the record for OpenBoot, whose byte order must be converted.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_OB&)
 {
     return {{.offset = 0, .width = 4, .count = 17},    // Configured to Topology
@@ -31,6 +33,7 @@ static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARA
             {.offset = 176, .width = 4}};              // TargetId
 }
 
+// Lists the numbers in the record for EFI, whose byte order must be converted.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_EFI&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
@@ -39,13 +42,13 @@ static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARA
             {.offset = 232, .width = 8, .count = 8, .stride = 24}};  // Lun of each boot device
 }
 
+// Lists the numbers in the second version of the record for EFI, whose byte order must be converted. This version
+// begins with a record of the first version. NVMe boot devices follow.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_EFI_V2& params)
 {
-    // A record of the second version begins with a record of the first version.
     std::vector<NumberFields> numbers = listNumberFieldsOfBootRecord(params.Efi);
-    // The boot devices below are NVMe devices.
     numbers.insert(numbers.end(),
-                   {{.offset = 212, .width = 4},                              // Efi.reserved2
+                   {{.offset = 212, .width = 4},                              // Efi.reserved2, only in this version
                     {.offset = 536, .width = 4, .count = 3},                  // signature, version and NVME_Enable
                     {.offset = 564, .width = 4, .count = 8, .stride = 558},   // NVME_DeviceId of each boot device
                     {.offset = 568, .width = 2, .count = 8, .stride = 558},   // reserved
@@ -78,8 +81,7 @@ static RM_STATUS writeBootSettingsToPort(RM_STATUS (*write)(HBA_NAME, const Reco
     return write(request.name(16), &params);
 }
 
-// The newer request 0x773 reads a longer record than request 0x1E9, but only for EFI. READ_EFI is the function that
-// reads the EFI settings in the format of the request.
+// Replies to the requests 0x1E9 and 0x773. They only differ in the format of the EFI settings, which READ_EFI reads.
 template <auto READ_EFI>
 static void replyBootSettings(const Request& request, Reply& reply)
 {
@@ -96,8 +98,7 @@ static void replyBootSettings(const Request& request, Reply& reply)
 static const Handler get(0x1E9, replyBootSettings<LRM_GetBootParamsEFI>);
 static const Handler getV2(0x773, replyBootSettings<LRM_GetBootParamsEFI_V2>);
 
-// WRITE_EFI is the function that writes the EFI settings in the format of the request. Requests 0x1EA and 0x774 only
-// differ in this format.
+// Carries out the requests 0x1EA and 0x774. They only differ in the format of the EFI settings, which WRITE_EFI writes.
 template <auto WRITE_EFI>
 static void setBootSettings(const Request& request, Reply& reply)
 {

@@ -24,7 +24,7 @@ static const Handler oneCapability(0x200, replyCapability);
 // byte for each capability.
 static void listPortCapabilities(const Request& request, Reply& reply)
 {
-    uint8_t values[512] = {};
+    uint8_t values[512] = {};  // LRM_GetHBAFeatureList() refuses a larger count
     const uint32_t count = request.number(4);
     if (const RM_STATUS status = LRM_GetHBAFeatureList(request.name(8), count, values))
         return refuseWithStatusInExplanation(reply, status);

@@ -148,14 +148,16 @@ static const Handler fip(0x137, replyFipParameters);
 
 static void setFipParameters(const Request& request, Reply& reply)
 {
-    // If FIP is on, the request contains the name of the fabric at byte 25 and the name of the switch at byte 33. In
-    // `params.on`, the name of the switch comes first.
-    RM_CHIP_FIP_PARAMS params{request.number(20), request.byte(24)};
+    RM_CHIP_FIP_PARAMS params{.version = request.number(20), .FipMode = request.byte(24)};
     if (params.FipMode == 1)
-        params.on = {request.name(33), request.name(25),     request.byte(41),
-                     request.byte(42), request.halfWord(43), request.halfWord(45)};
+        params.on = {.SwitchName = request.name(33),
+                     .FabricName = request.name(25),
+                     .supportedAddressing = request.byte(41),
+                     .preferredAddressing = request.byte(42),
+                     .value = request.halfWord(43),
+                     .VlanId = request.halfWord(45)};
     else
-        params.off = {request.number(25), request.halfWord(29)};
+        params.off = {.FcMap = request.number(25), .value = request.halfWord(29)};
     reply.refuseOnFailure(LRM_SetFcoeFipParams(request.name(4), &params));
 }
 static const Handler newFip(0x138, setFipParameters);
@@ -193,8 +195,8 @@ static const Handler forwarders(0x139, replyForwarderList);
 
 // ---- Order of the test
 
-// Lets one command to the chip fail, after `commandsBefore` successful commands. Tests that let each command of a
-// sequence fail use this order, because it is much faster than the program adapterctl.
+// Carries out the order "chip-refuses": lets one command to the chip fail, after `commandsBefore` successful commands.
+// The program adapterctl can do the same, but it is too slow for tests with many such faults.
 static std::string injectFcoeChipFault(const std::string& commandsBefore)
 {
     constexpr uint32_t ANY_FAILURE = 9;

@@ -50,16 +50,17 @@ static const Handler handlerThatDeletesDumps(0x11A, [](const Request& request, R
 // number of names in this reply at byte 4, the number of all names at byte 8, and the names from byte 16 on.
 static void replyDumpFileNames(const Request& request, Reply& reply)
 {
-    constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - 16) / 256;
+    constexpr uint32_t FIRST_NAME = 16, NAME_SIZE = 256, PAGE = (MAX_PAYLOAD_SIZE - FIRST_NAME) / NAME_SIZE;
+    constexpr size_t LIST_HEAD_SIZE = 8;
     const std::unique_ptr<RM_DUMP_FILE_LIST, decltype(&free)> list(
-        static_cast<RM_DUMP_FILE_LIST*>(calloc(1, 8 + 256 * PAGE)), free);
+        static_cast<RM_DUMP_FILE_LIST*>(calloc(1, LIST_HEAD_SIZE + NAME_SIZE * PAGE)), free);
     uint32_t stored = 0;
     if (reply.refuseWithStatusByteOnFailure(
             CRM_GetDumpFileNames(request.name(12), list.get(), PAGE, request.number(4), &stored)))
         return;
     reply.writeCount(4, stored);
     reply.writeNumber(8, list->count);
-    reply.writeBytes(16, list->names, 256 * stored);
+    reply.writeBytes(FIRST_NAME, list->names, NAME_SIZE * stored);
 }
 static const Handler names(0x10F, replyDumpFileNames);
 
@@ -68,7 +69,8 @@ static const Handler names(0x10F, replyDumpFileNames);
 static void replyPieceOfDumpFile(const Request& request, Reply& reply)
 {
     constexpr uint8_t UNABLE_TO_PERFORM = 9;
-    uint8_t piece[MAX_PAYLOAD_SIZE - 12];
+    constexpr size_t PIECE = 12;  // offset in the reply
+    uint8_t piece[MAX_PAYLOAD_SIZE - PIECE];
     uint32_t length = sizeof piece, size = 0;
     if (const RM_STATUS status =
             CRM_GetDumpFile(request.text(28, 256).c_str(), int32_t(request.number(24)), piece, &length, &size))
@@ -76,7 +78,7 @@ static void replyPieceOfDumpFile(const Request& request, Reply& reply)
     // CRM_GetDumpFile() has stored both numbers in network byte order.
     reply.writeBytes(4, &size, 4);
     reply.writeCount(8, __builtin_bswap32(length));
-    reply.writeBytes(12, piece, __builtin_bswap32(length));
+    reply.writeBytes(PIECE, piece, __builtin_bswap32(length));
 }
 static const Handler piece(0x110, replyPieceOfDumpFile);
 
@@ -101,8 +103,8 @@ static const Handler handlerThatStartsOrStopsLogCapture(0x770, [](const Request&
     reply.acceptAndReportStatus(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
 });
 
-// Request 0x771 stores the captured log in a file in the dump directory. The agent reports a failure in the same way as
-// for request 0x770, because the library could repeat a refused request.
+// Request 0x771 stores the captured log in a file in the dump directory. After a failure, the agent accepts the request
+// and sends the status, because the library could repeat a refused request.
 static const Handler storeFirmwareLogHandler(0x771, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
@@ -181,8 +183,9 @@ static const Handler logging(0x459, replyLogSettings);
 // Request 0x45A: byte 24 contains the record of the module.
 static void setLogSettingsOfModule(const Request& request, Reply& reply)
 {
-    // loadLe() only copies the bytes of the record.
-    auto module = loadLe<RM_EVENTLOG_MODULE>(request.zeroPaddedBytes(24, 112).data());
+    RM_EVENTLOG_MODULE module;
+    const Bytes record = request.zeroPaddedBytes(24, sizeof module);
+    memcpy(&module, record.data(), sizeof module);
     convertLogModuleByteOrder(module);
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }

@@ -34,14 +34,14 @@ static const ControlCommand hostsQuery("hosts", formatRegisteredHosts);
 // address from byte 12 on.
 static void listHostIpAddresses(const Request&, Reply& reply)
 {
-    constexpr size_t RECORD_SIZE = 20;
+    constexpr size_t RECORD_SIZE = 20, FLAGS = 18;  // the TCP port before the flags stays 0
     RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES];
     const int count = RizGetLocalHostAddrs(0, addresses);
     reply.writeCount(8, uint32_t(count));
     for (int i = 0; i < count; ++i) {
         uint8_t record[RECORD_SIZE] = {};
         std::copy_n(addresses[i].address, 16, record);
-        record[18] = addresses[i].flags;
+        record[FLAGS] = addresses[i].flags;
         reply.writeBytes(12 + RECORD_SIZE * size_t(i), record, sizeof record);
     }
 }

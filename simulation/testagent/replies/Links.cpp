@@ -21,14 +21,15 @@ static const Handler trunkMode(0x760, setTrunkMode);
 // consists of eleven words, the link map and some reserved bytes.
 static void replyTrunks(const Request& request, Reply& reply)
 {
+    constexpr size_t RECORD = 8, TRUNK_COUNT = RECORD + 24;
     RM_TRUNK_INFO info{.version = 2};
     if (const RM_STATUS status = LRM_GetTrunkInfo(request.name(8), &info))
         return reply.refuseWith(status);
+    const uint32_t trunkCount = info.trunkCount;
     convertByteOrder(&info, {{.offset = 0, .width = 4, .count = 11}});
-    reply.writeBytes(8, &info, sizeof info);
-    // convertByteOrder() has also converted the number of trunks, but writeCount() expects it in the byte order of this
-    // host.
-    reply.writeCount(32, __builtin_bswap32(info.trunkCount));
+    reply.writeBytes(RECORD, &info, sizeof info);
+    // Write the number of trunks again. With the order "surplus", a test makes writeCount() write a larger number.
+    reply.writeCount(TRUNK_COUNT, trunkCount);
 }
 static const Handler trunks(0x761, replyTrunks);
 
@@ -50,11 +51,11 @@ static constexpr size_t TRANSCEIVER_SIZE = 948;  // number of bytes of an RM_SFF
 static void writeTransceiverRecord(Reply& reply, size_t offset, RM_SFF_DATA data)
 {
     // These fields of the record contain numbers, whose byte order must be converted.
-    convertByteOrder(&data, {{.offset = 68, .width = 2},
-                             {.offset = 296, .width = 2, .count = 20},
-                             {.offset = 392, .width = 2, .count = 5},
-                             {.offset = 592, .width = 2},
-                             {.offset = 596, .width = 4, .count = 5}});
+    convertByteOrder(&data, {{.offset = 68, .width = 2},                 // wavelength in page A0
+                             {.offset = 296, .width = 2, .count = 20},   // limits in page A2
+                             {.offset = 392, .width = 2, .count = 5},    // measured values in page A2
+                             {.offset = 592, .width = 2},                // summary.Wavelength
+                             {.offset = 596, .width = 4, .count = 5}});  // summary.Temperature to summary.RxPower
     reply.writeBytes(offset, &data, TRANSCEIVER_SIZE);
 }
 

@@ -85,7 +85,7 @@ static void setFwParam(const Request& request, Reply& reply)
     const RM_STATUS status = LRM_SetFwParam(request.name(4), &param);
     if (status)
         reply.refuseWith(status);
-    reply.writeNumber(4, param.activation << 24);  // little-endian; all values are below 256
+    reply.writeNumberLe(4, param.activation);
 }
 static const Handler setFirmware(0x18A, setFwParam);
 

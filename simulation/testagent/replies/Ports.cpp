@@ -44,7 +44,7 @@ static bool isInventedPortName(HBA_NAME port)
 
 static std::vector<HBA_NAME> listAllPorts()
 {
-    std::vector<HBA_NAME> ports = listLocalPorts();
+    std::vector<HBA_NAME> ports = listLocalPorts();  // includes the FCoE functions
     for (const Function& function : pciFunctions())
         if (function.kind != FCOE)
             ports.push_back(function.name);

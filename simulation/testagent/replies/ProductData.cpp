@@ -55,15 +55,20 @@ static Bytes readProductDataOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 // Request 0x10D: byte 4 contains the port.
 static void replyProductData(const Request& request, Reply& reply)
 {
+    // If the request was refused, `data` is empty, except if the adapter is too hot.
     const Bytes data = readProductDataOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
     reply.writeBytes(4, data.data(), data.size());
 }
 
 // Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port.
 //
-// The reply has the long header of 240 bytes. But the product data already begin at DATA_POSITION, so they overwrite
-// the end of this header. When the library receives the reply, it reverses the bytes of each word up to position 244.
-// Therefore the agent sends these words in reverse byte order, and only the words after them unchanged.
+// The reply has the long header. But the product data overwrite a part of this header. These are the positions in the
+// message, which count from its start:
+//
+//     108    The product data begin.
+//     240    The header ends.
+//     244    The library reverses the bytes of all words before this position when it receives the reply. So the agent
+//            sends these words in reverse byte order, and the others unchanged.
 static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
     constexpr size_t REVERSED_END = 244, REVERSED_SIZE = REVERSED_END - DATA_POSITION;
@@ -73,8 +78,8 @@ static void replyProductDataOfKind(const Request& request, Reply& reply)
     data.resize(std::max(data.size(), REVERSED_SIZE));
     for (size_t at = 0; at < REVERSED_SIZE; at += 4)
         reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(readNumberAt(data, at)));
-    constexpr size_t REST_OFFSET = REVERSED_END - LONG_HEADER_SIZE;  // counts from the start of the payload
-    reply.writeBytes(REST_OFFSET, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
+    constexpr size_t REST_IN_PAYLOAD = REVERSED_END - LONG_HEADER_SIZE;  // writeBytes() counts from the payload
+    reply.writeBytes(REST_IN_PAYLOAD, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
 }
 
 static const Handler HANDLERS[] = {{0x10D, replyProductData}, {0x605, replyProductDataOfKind}};

@@ -24,7 +24,8 @@ static struct {
 
 static void startReceivingFile(const Request& request, Reply& reply)
 {
-    transfer = {.path = getPathInRepository(request.text(64)), .content = "", .fragment = 0};
+    constexpr size_t FILE_NAME = 64;  // offset in the request
+    transfer = {.path = getPathInRepository(request.text(FILE_NAME)), .content = "", .fragment = 0};
     if (transfer.path.empty())
         reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
 }

@@ -21,14 +21,15 @@ static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 // counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
 static void replyTargetModeStatistics(const Request& request, Reply& reply)
 {
-    constexpr size_t RECORD_OFFSET = 32, WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
+    constexpr size_t WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
+    constexpr size_t RECORD = 32, FIRST_WIDE = RECORD + 8, FIRST_NARROW = FIRST_WIDE + 8 * WIDE_COUNTERS;  // offsets
     if (!getTestOrders().targetPorts.contains(request.name(16)))
         return reply.refuseWith(RM_STATUS_ERROR_TARGET_MODE);  // only a target-mode driver has these statistics
-    reply.writeNumberOfWidth(RECORD_OFFSET, 0x0102030405060708, 8);
+    reply.writeNumberOfWidth(RECORD, 0x0102030405060708, 8);
     for (size_t i = 0; i < WIDE_COUNTERS; ++i)
-        reply.writeNumberOfWidth(RECORD_OFFSET + 8 + 8 * i, 0x100000001 + i, 8);
+        reply.writeNumberOfWidth(FIRST_WIDE + 8 * i, 0x100000001 + i, 8);
     for (size_t i = 0; i < NARROW_COUNTERS; ++i)
-        reply.writeNumberOfWidth(RECORD_OFFSET + 320 + 4 * i, 101 + i, 4);
+        reply.writeNumberOfWidth(FIRST_NARROW + 4 * i, 101 + i, 4);
 }
 static const Handler statistics(0x106, replyTargetModeStatistics);
 

@@ -10,7 +10,7 @@
 
 namespace agent {
 
-static constexpr uint32_t PADDING = 0xEEEEEEEE;  // fills unused fields
+static constexpr uint32_t PADDING = 0xEEEEEEEE;  // a meaningless value for unused fields
 
 void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
 {
@@ -31,16 +31,16 @@ void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
 
 void writePageOfNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 {
-    constexpr size_t FIRST_ENTRY = 16;
+    constexpr size_t IS_LAST_PAGE = 4, RESERVED = 12, FIRST_ENTRY = 16;    // offsets in the reply
+    constexpr size_t PADDING_OF_ENTRY = NODE_ENTRY_SIZE - sizeof PADDING;  // offset in an entry
     constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / NODE_ENTRY_SIZE;
-    reply.writeNumber(12, 0);
+    reply.writeNumber(RESERVED, 0);
     for (uint32_t i = 0; i < PAGE && index + i < nodes.NumberOfEntries; ++i) {
         const size_t entry = FIRST_ENTRY + NODE_ENTRY_SIZE * i;
         writeNodeEntry(reply, entry, nodes.entries[index + i]);
-        reply.writeNumber(entry + 564, PADDING);
+        reply.writeNumber(entry + PADDING_OF_ENTRY, PADDING);
     }
-    const bool isLast = index + PAGE >= nodes.NumberOfEntries;
-    reply.writeNumber(4, isLast);
+    reply.writeNumber(IS_LAST_PAGE, index + PAGE >= nodes.NumberOfEntries);
 }
 
 using Nodes = std::unique_ptr<RM_NodeInfo, decltype(&free)>;

@@ -18,7 +18,8 @@ static std::string getMachineName(uint32_t machine)
 namespace {
 struct Hypervisor {
     uint32_t machines;
-    size_t characterSize;  // number of bytes for each character; the first of them contains the character
+    // Number of bytes for each character in some texts of the replies. The first of these bytes contains the character.
+    size_t characterSize;
 
     void writeText(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
     {
@@ -53,7 +54,9 @@ static void callHandlerWithVirtualMachines(const Request& request, Reply& reply)
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
-    constexpr int DEFAULT_CHARACTER_SIZE = 4;  // in bytes; a test can set another size in "virtual-machine-unit"
+    // Some replies contain texts of type wchar_t, with 4 bytes for each character. A test can simulate a host that
+    // sends texts with another number of bytes.
+    constexpr int DEFAULT_CHARACTER_SIZE = 4;
     const Hypervisor host{uint32_t(port->getNumericSetting("virtual-machines")),
                           size_t(port->getNumericSetting("virtual-machine-unit", DEFAULT_CHARACTER_SIZE))};
     HANDLE(host, request, reply);
@@ -91,11 +94,11 @@ static void listVirtualMachines(const Hypervisor& host, const Request& request, 
     constexpr size_t ENTRIES = 12, ENTRY_SIZE = 512;
     const uint32_t count = std::min(machinesLeft, PAGE);
     reply.writeCount(8, count + pageMark);
-    // Write the index of the first machine after the first entry. Only a page with one entry keeps this index. In a
-    // longer page, the loop below overwrites the index with the second entry.
-    reply.writeNumber(ENTRIES + ENTRY_SIZE, first);
     for (uint32_t i = 0; i < count; ++i)
         host.writeText(reply, ENTRIES + ENTRY_SIZE * i, getMachineName(first + i), ENTRY_SIZE);
+    // In a page without a second entry, the index of the first machine is at the place of this entry.
+    if (count < 2)
+        reply.writeNumber(ENTRIES + ENTRY_SIZE, first);
 }
 
 // Request 0x204 returns the properties of the machine whose name is at byte 16.

@@ -10,7 +10,7 @@
 namespace agent {
 
 // Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the place of the
-// status in the reply. This place is different for each request.
+// status in the refusal. This place is different for each request, and counts from the start of the message.
 static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
 {
     if (status) {
@@ -31,13 +31,15 @@ static RM_VPORT_ATTRIBUTES readVirtualPortRecord(const Request& request, size_t 
 static void replyVirtualPortRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& record, RM_STATUS status)
 {
     constexpr size_t RECORD = 8, STATUS_POSITION = 456;
-    reply.writeBytes(RECORD, &record, 344);
+    // Offsets of the numbers in the record.
+    constexpr size_t RESERVED_1 = 276, FC_ID = 280, DRIVER_VALUE = 288, RESERVED_2 = 296, READINESS = 308;
+    reply.writeBytes(RECORD, &record, sizeof record);
     // Write the numbers of the record again, in network byte order.
-    reply.writeNumber(RECORD + 276, record.reserved1);
-    reply.writeNumber(RECORD + 280, record.fcId);
-    reply.writeNumberOfWidth(RECORD + 288, record.driverValue, 8);
-    reply.writeNumber(RECORD + 296, record.reserved2);
-    reply.writeNumber(RECORD + 308, record.readiness);
+    reply.writeNumber(RECORD + RESERVED_1, record.reserved1);
+    reply.writeNumber(RECORD + FC_ID, record.fcId);
+    reply.writeNumberOfWidth(RECORD + DRIVER_VALUE, record.driverValue, 8);
+    reply.writeNumber(RECORD + RESERVED_2, record.reserved2);
+    reply.writeNumber(RECORD + READINESS, record.readiness);
     refuseOnFailure(reply, STATUS_POSITION, status);
 }
 
@@ -155,10 +157,12 @@ static void writeLun(Reply& reply, size_t entry, const RM_FcpScsiEntry& lun)
 }
 
 // Request 0x1D8 returns an entry for each LUN that a virtual port can see. Byte 24 contains the name of the virtual
-// port, byte 32 the capacity of the caller's list, byte 40 the index of the first entry to send.
+// port, byte 32 the capacity of the caller's list, byte 40 the index of the first entry to send. The reply contains the
+// number of entries at byte 8, with the flag MORE_FOLLOW if it is not the last page. The entries begin at byte 16.
 static void listVirtualPortTargets(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS_POSITION = 120, ENTRY_SIZE = 304;
+    constexpr size_t STATUS_POSITION = 120;  // only in a refusal, which contains no entries
+    constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 304;
     constexpr uint32_t PAGE = 29, MORE_FOLLOW = 1u << 31;
     CompleteList<RM_VPORT_TARGET_LIST> all(
         [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
@@ -170,9 +174,9 @@ static void listVirtualPortTargets(const Request& request, Reply& reply)
     }
     const uint32_t first = std::min(request.number(40), all->count), end = std::min(first + PAGE, all->count);
     reply.writeCount(8, (end - first) | (end < all->count ? MORE_FOLLOW : 0));
-    reply.writeNumber(12, 0);
+    reply.writeNumber(12, 0);  // a reserved field
     for (size_t i = first; i < end; ++i)
-        writeLun(reply, 16 + (i - first) * ENTRY_SIZE, all->entries[i]);
+        writeLun(reply, FIRST_ENTRY + (i - first) * ENTRY_SIZE, all->entries[i]);
 }
 
 static const Handler HANDLERS[] = {

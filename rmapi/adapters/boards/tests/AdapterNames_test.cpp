@@ -12,10 +12,9 @@
 
 namespace {
 
-// The adapters for which these tests run. The first five are SLI-3 adapters.
+// The adapters for which these tests run.
 constexpr uint16_t ADAPTERS[] = {DRAXIL,     PELLIX,       SILVAR,       CASKEL, TAMREL,     DIREZOV_G5,
                                  DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE, ZEVUDE_PLUS};
-constexpr int ADAPTER_COUNT = std::size(ADAPTERS), SLI3_ADAPTER_COUNT = 5;
 
 constexpr HBA_NAME NEW_WWPN{{0x10, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x01}};
 constexpr HBA_NAME NEW_WWNN{{0x20, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02}};
@@ -150,9 +149,9 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
         const ReadNames namesInFlash = {RM_STATUS_OK, toName(port->wwpn), toName(port->wwnn)};
-        sim::NvParameters flash = sim::readPortNamesFromFlash(port);
+        sim::NvParameters flash = sim::readNvParametersFromFlash(port);
         flash.hardAlpa = HARD_ALPA;
-        sim::writePortNamesToFlash(port, flash);
+        sim::writeNvParametersToFlash(port, flash);
 
         // The port gets volatile names. Its names in flash and its hard address must not change.
         // sim::getNamesForNextDriverLoad() returns the names and the hard address that the port uses from its next
@@ -206,11 +205,22 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
     }
 }
 
+// Returns how many calls to the adapter the library does not repeat when it changes names. If one of these calls fails,
+// the change fails.
+static int countCallsWithoutRepetition(const sim::Port& port, int mode)
+{
+    constexpr int READ_AND_WRITE_NAMES = 2, READ_HARD_ADDRESSES = 1, GO_OFFLINE_AND_START_WARM_START = 2;
+    if (mode == RIZ_WRITE_WWN_NON_VOLATILE)
+        return READ_AND_WRITE_NAMES + READ_HARD_ADDRESSES;
+    const bool isSli3 = port->sliMode < KDL_SLI_4;
+    return READ_AND_WRITE_NAMES + (isSli3 ? GO_OFFLINE_AND_START_WARM_START : 0);
+}
+
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
     // different call fails. After each repetition, testWithEachCallFailing() itself checks that the port is online.
-    int failedChanges = 0;
+    int failedChanges = 0, expectedFailures = 0;
     std::string changesOfEachAdapter;  // the number of failed changes for each adapter and mode
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -228,6 +238,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
                     << "the status " << status << " must say whether the adapter has the new names";
                 failedChanges += status != RM_STATUS_OK;
             });
+            expectedFailures += countCallsWithoutRepetition(port, mode);
             changesOfEachAdapter += std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " +
                                     std::to_string(failedChanges - previousFailures);
         }
@@ -250,19 +261,9 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     }
 
     // The library repeats most calls after a failure, so that a single failure does not prevent the change of the
-    // names. The number of failed changes shows whether this still works. The library does not repeat the calls below,
-    // so a change fails once for each of them:
-    // - In both modes, one call reads the names, and one call writes them.
-    // - Only if the names in flash change, one call reads the hard addresses, because they must be written again.
-    // - Only if an SLI-3 adapter gets volatile names, one call takes it offline, and one call starts the warm start.
-    constexpr int MODES = 2;
-    constexpr int READING_AND_WRITING_NAMES = ADAPTER_COUNT * MODES * 2;
-    constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;
-    constexpr int GOING_OFFLINE_AND_WARM_START = SLI3_ADAPTER_COUNT * 2;
-    EXPECT_EQ(failedChanges, READING_AND_WRITING_NAMES + READING_HARD_ADDRESSES + GOING_OFFLINE_AND_WARM_START)
-        << "Each adapter must have 2 failed changes in each mode, and 1 more if the names in flash change. An SLI-3 "
-           "adapter must have 2 more for volatile names. Failed changes:"
-        << changesOfEachAdapter;
+    // names.
+    EXPECT_EQ(failedChanges, expectedFailures)
+        << "only calls that the library does not repeat may prevent a change. Failed changes:" << changesOfEachAdapter;
 }
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
@@ -276,16 +277,16 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        sim::NvParameters stored = sim::readPortNamesFromFlash(port);
+        sim::NvParameters stored = sim::readNvParametersFromFlash(port);
         stored.hardAlpa = 0xEF;
         stored.preferredId[1] = 0xA1;
-        // Changes the names in flash while volatile addresses are set. Then checks which addresses are in flash, and
-        // returns the status of the change.
-        const auto changeNames = [&](const sim::NvParameters& expectedAddresses) {
-            sim::writePortNamesToFlash(port, stored);
+        // Changes the names in flash while volatile addresses are set. Then checks whether the flash contains the
+        // expected addresses, and returns the status of the change.
+        const auto changeNamesAndCheckAddresses = [&](const sim::NvParameters& expectedAddresses) {
+            sim::writeNvParametersToFlash(port, stored);
             sim::writeVolatileNames(port, VOLATILE);
             const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
-            const sim::NvParameters& flash = sim::readPortNamesFromFlash(port);
+            const sim::NvParameters& flash = sim::readNvParametersFromFlash(port);
             EXPECT_EQ(toName(flash.wwpn), status ? toName(stored.wwpn) : NEW_WWPN);
             EXPECT_EQ(std::pair(flash.hardAlpa, flash.preferredId[1]),
                       std::pair(expectedAddresses.hardAlpa, expectedAddresses.preferredId[1]));
@@ -295,13 +296,13 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
         // No call fails. The test also checks whether the library reads the addresses with KDL_IssueDumpMBox(). The
         // library does this only for newer adapters.
         sim::resetCallCounts();
-        EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckAddresses(stored), RM_STATUS_OK);
         const bool readsRegionThroughDriver = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
 
         // KDL_IssueDumpMBox() fails once. The library repeats the call, and changes the names.
         sim::injectFault(
             {.board = port->board, .call = "KDL_IssueDumpMBox", .times = 1, .result = REGION_NOT_READABLE});
-        EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckAddresses(stored), RM_STATUS_OK);
         sim::removeAllFaults();
 
         // KDL_IssueDumpMBox() always fails. So the addresses of a newer adapter are unknown, and the library must write
@@ -310,13 +311,14 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
                           .call = "KDL_IssueDumpMBox",
                           .times = sim::ALL_CALLS,
                           .result = REGION_NOT_READABLE});
-        EXPECT_EQ(changeNames(stored), readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckAddresses(stored),
+                  readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
         // The adapter does not have region 0, so there are no addresses in flash that must be kept. This is the only
         // case in which the library may write the addresses that the adapter returns, even if they are volatile.
         port.changeSetting("missing-regions", "0");
-        EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckAddresses(VOLATILE), RM_STATUS_OK);
     }
 }
 

@@ -8,7 +8,8 @@ class BoardMapPortsTest : public AdapterTest {};
 
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
-    // All adapters of a family have the same kind of bus. Silvar adapters have the bus of Draxil.
+    // All adapters of a family have the same kind of bus. IsPCIExpressUsingBoardNum() returns this kind, in spite of
+    // its name. Silvar adapters have the bus of Draxil. Brondel is one of the families with the common name Bandcore.
     constexpr std::pair<uint16_t, int> BUSES[] = {
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
@@ -61,11 +62,10 @@ TEST_F(BoardMapPortsTest, FindsChannelOnlyIfPortNumberInVpdIsOne)
 {
     // The product data (VPD) of an adapter contain the number of a port. GetHbaChannelNumber() returns 1 if this number
     // is exactly the text "1".
-    sim::Port& board = port(PELLIX);
     for (const char* portNumber : {"1", "0", "", "10"}) {
-        board.changeSetting("vpd.V4", portNumber);
+        port(PELLIX).changeSetting("vpd.V4", portNumber);
         const int expected = std::string(portNumber) == "1" ? 1 : 0;
-        EXPECT_EQ(GetHbaChannelNumber(board->board), expected) << "port number '" << portNumber << "'";
+        EXPECT_EQ(GetHbaChannelNumber(port(PELLIX)->board), expected) << "port number '" << portNumber << "'";
     }
 }
 

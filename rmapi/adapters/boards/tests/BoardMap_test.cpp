@@ -65,7 +65,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
         EXPECT_EQ(RizHbaApiBrdNumToBrdNum(port->hbaIndex), board);
-        EXPECT_EQ(AdapterFamily(board), GetAdapterFamily(board));
+        EXPECT_EQ(AdapterFamily(board), GetAdapterFamily(board)) << "GetAdapterFamily() reads it from the adapter";
         HBA_NAME found;
         EXPECT_EQ(RizGetWwpn(board, &found), RM_STATUS_OK);
         EXPECT_EQ(found, name);
@@ -308,7 +308,7 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
     HBA_NAME name;
     EXPECT_EQ(RizGetWwpn(-1, &name), RM_STATUS_ERROR);
     EXPECT_EQ(RizGetWwpn(FIRST_INVALID_BOARD, &name), RM_STATUS_ERROR_NOT_SUPPORTED)
-        << "there are no converged adapters";
+        << "numbers from 256 belong to converged adapters, and this host has none";
     char serial[64];
     EXPECT_EQ(GetSerialNumUsingBoardNum(FIRST_INVALID_BOARD, serial), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);

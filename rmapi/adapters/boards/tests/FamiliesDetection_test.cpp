@@ -82,7 +82,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x12, 0xF0A5, 0xF0A5, 0xFDA5},
         {0x12, 0xFC00, 0xFC00},
         {0x12, OTHER, 0xFA00, 0xFA0D},
-        // Draxil
+        // Draxil, with other chips
         {0x20, 0xF700, 0xF700},
         {0x20, OTHER, 0xF700},
         {0x21, OTHER, 0xF800},
@@ -104,7 +104,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {OTHER_CHIP, 0xE300, 0xE300},
         {OTHER_CHIP, 0xF400, 0xF400},
         {0, 0xF500, 0xF500},
-        // GetOrReadPciIds that belong to no family
+        // ids that belong to no family
         {0, 0xE208, 0},
         {OTHER_CHIP, 0xF100, 0},
     };
@@ -156,16 +156,18 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 TEST_F(FamiliesDetectionTest, FindsSpecialModelsByFlagOfDriver)
 {
     // Some special models have the same ids as the original model, but their own family code. The driver marks them
-    // with the flag KDL_BOARD_VARIANT. The family of the last row has no special model, so the flag has no effect.
-    // OTHER is a device id for which the chip determines the family.
+    // with the flag KDL_BOARD_VARIANT. OTHER is a device id for which the chip determines the family.
     struct Case {
         uint32_t chip;
         uint16_t device;
         uint32_t family;
     };
     constexpr Case CASES[] = {
-        {0x21, OTHER, 0xF185}, {0x25, OTHER, 0xF185}, {0x26, 0xF095, 0xF912},
-        {0, 0xF085, 0xF185},   {0x28, OTHER, DRAXIL},
+        {0x21, OTHER, 0xF185},   // the original model has the code 0xF800
+        {0x25, OTHER, 0xF185},   // 0xF802
+        {0x26, 0xF095, 0xF912},  // 0xF295
+        {0, 0xF085, 0xF185},     // 0xF085
+        {0x28, OTHER, DRAXIL},   // there is no special model with this chip, so the flag has no effect
     };
     sim::Port& board = port(DRAXIL);
     board->familyFlags |= KDL_BOARD_VARIANT;
@@ -236,15 +238,12 @@ TEST_F(FamiliesDetectionTest, ReadsChipIdWithSecondFormOfCommand)
 {
     // The command that reads the id of the chip has two forms. The adapter refuses the first form, so the library sends
     // the second one.
-    sim::Port& board = port(DRAXIL);
-    sim::injectFault({.board = board->board,
-                      .command = MBX_READ_REV,
-                      .times = 1,
-                      .result = KDL_MAILBOX_FAILED,
-                      .status = ANY_STATUS});
-    EXPECT_EQ(findFamily(board), DRAXIL);
+    const int board = port(DRAXIL)->board;
+    sim::injectFault(
+        {.board = board, .command = MBX_READ_REV, .times = 1, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
+    EXPECT_EQ(findFamily(port(DRAXIL)), DRAXIL);
     constexpr char ANY_FUNCTION[] = "";  // counts the calls of all functions that send the command
-    EXPECT_EQ(sim::callCount(board->board, ANY_FUNCTION, MBX_READ_REV), 2u);
+    EXPECT_EQ(sim::callCount(board, ANY_FUNCTION, MBX_READ_REV), 2u);
 }
 
 TEST_F(FamiliesDetectionTest, ReturnsZeroForUnknownBoards)

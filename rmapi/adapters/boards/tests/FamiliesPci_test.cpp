@@ -143,9 +143,9 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
 
 using Bytes = std::vector<uint8_t>;
 
-// GetOrReadPciIds of PCI capabilities
+// Ids of PCI capabilities
 constexpr uint8_t POWER_MANAGEMENT = 0x01, VPD = 0x03, MSI = 0x05, EXPRESS = 0x10, MSIX = 0x11;
-// GetOrReadPciIds of extended capabilities
+// Ids of extended capabilities
 constexpr uint16_t ERROR_REPORTING = 0x01, POWER_BUDGET = 0x04;
 
 // Sizes of the configuration space: only the standard header, the usual size, and with extended capabilities
@@ -295,11 +295,11 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     // The list of extended capabilities has the same faults: its last capability begins 4 bytes before the end of the
     // space, and points to an offset beyond the end. So only 4 bytes of this capability may be copied.
     // The space must be at least as long as the record. Otherwise the function copies no extended capabilities.
-    constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4, BEYOND_END = 0xFFF;
-    space = makeConfigSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
-    writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);
+    constexpr uint32_t FIRST_EXTENDED = 256, LAST_WORD = RECORD_SIZE - 4, BEYOND_END = 0xFFF;
+    space = makeConfigSpace(RECORD_SIZE, {{FIRST, POWER_MANAGEMENT}});
+    writeExtendedCapability(space, FIRST_EXTENDED, ERROR_REPORTING, LAST_WORD);
     writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, BEYOND_END);
-    ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SIZE), RM_STATUS_OK);
+    ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), RECORD_SIZE), RM_STATUS_OK);
     // Both capabilities have the same id, and so the same place in the record. The last one is copied last, so its 4
     // bytes must replace the first 4 bytes of the other one.
     EXPECT_EQ(copyPart(record, ERROR_REPORTING_PLACE, 4), copyPart(space, LAST_WORD, 4));

@@ -23,7 +23,7 @@ TEST_F(HbaApiPorts, AcceptsStaleStateOnlyWithPortName)
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
                       .times = sim::ALL_CALLS,
                       .result = HBA_STATUS_ERROR_STALE_DATA,
-                      .takesEffect = true});
+                      .callTakesEffect = true});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_OK);
     EXPECT_EQ(state, uint32_t{HBA_PORTSTATE_ONLINE});
 }

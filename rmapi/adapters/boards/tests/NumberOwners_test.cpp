@@ -17,8 +17,9 @@
 // driver again, and check whether the library, which keeps running, still finds the right port.
 class NumberOwners : public StartedAdapterTest {
 protected:
-    // Loads the driver again. Returns true if the port is then found by its original name and has its original number.
-    bool isFoundAfterDriverReload() const
+    // Loads the driver again. Returns true if the library then finds port1 by its original name, under its original
+    // number.
+    bool isPort1FoundAfterDriverReload() const
     {
         sim::reloadDriver();
         return RizGetBoardNumber(&nameOfPort1) == boardOfPort1;
@@ -31,14 +32,14 @@ protected:
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // port1 and another port get the same serial number. So they belong to one adapter. An AllPortsLock acquires the
-    // semaphores of all ports of an adapter. It skips other ports than the given one if their numbers now belong to
-    // another port.
+    // port1 and another port get the same serial number. So they belong to one adapter. AllPortsLock acquires all ports
+    // of the adapter to which the given port belongs. It fails if the given port is not found, but not if one of the
+    // other ports is not found.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 
-    // When the library starts, the driver does not list the last port of the host yet. So the board map does not
-    // contain this port.
+    // When the library starts, the driver does not list the last port of the host yet: InitDiagEnv() returns a number
+    // of ports that is too small by one. So the board map does not contain this port.
     const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
     sim::Port& addedLater = *simulatedAdapters().findPortByBoard(lastBoard);
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
@@ -48,7 +49,7 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
     // with this number would reach the other port. Then port1 gets its own number back.
     for (sim::Port* otherPort : {&port2, &addedLater}) {
         std::swap(port1->board, (*otherPort)->board);
-        EXPECT_FALSE(isFoundAfterDriverReload());
+        EXPECT_FALSE(isPort1FoundAfterDriverReload());
         EXPECT_EQ(AdapterLock(boardOfPort1).status(), RM_STATUS_ERROR_INVALID_HANDLE)
             << "callers that have looked up the number before must not get the other port";
         EXPECT_FALSE(AllPortsLock(nameOfPort1)) << "port1 is not found";
@@ -56,19 +57,21 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
             << "the other port of the adapter must remain usable, although port1 is not found";
 
         std::swap(port1->board, (*otherPort)->board);
-        EXPECT_TRUE(isFoundAfterDriverReload());
+        EXPECT_TRUE(isPort1FoundAfterDriverReload());
         EXPECT_TRUE(AdapterLock(boardOfPort1));
     }
 }
 
 TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 {
-    // The port is renamed three times. Its second new name is also the name of port2.
+    // The port is renamed three times. The board map of the library still contains its original name, so the library
+    // must find the port by this name. The second new name is also the name of port2. The library must not confuse the
+    // two ports.
     const uint64_t nameOfPort2 = loadBe<uint64_t>(port2->wwpn);
     for (const uint64_t newName : {uint64_t{1}, nameOfPort2, uint64_t{3}}) {
         SCOPED_TRACE(testing::Message() << "new name " << std::hex << newName);
         changeWwpnInFlash(port1, newName);
-        EXPECT_TRUE(isFoundAfterDriverReload());
+        EXPECT_TRUE(isPort1FoundAfterDriverReload());
         EXPECT_EQ(loadBe<uint64_t>(port1->wwpn), newName);
     }
 
@@ -76,23 +79,23 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
     constexpr uint64_t ANOTHER_NEW_NAME = 4;
     replugAdapter(port1);
     changeWwpnInFlash(port1, ANOTHER_NEW_NAME);
-    EXPECT_FALSE(isFoundAfterDriverReload()) << "this could be another adapter in the same slot";
+    EXPECT_FALSE(isPort1FoundAfterDriverReload()) << "this could be another adapter in the same slot";
     changeWwpnInFlash(port1, loadBe<uint64_t>(nameOfPort1.wwn));
-    EXPECT_TRUE(isFoundAfterDriverReload());
+    EXPECT_TRUE(isPort1FoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
     // When the library looks for a port, it reads from the driver which port now has the board number. If the driver
     // does not reply, the result of the last check remains valid. Here this result is that the port is found.
-    // The driver needs half a second before it reports a failure. The first check has to wait for the failure. The next
-    // check, by AdapterLock, must not call the driver again.
+    // The driver needs half a second before it reports a failure. So the library must not call it again for each
+    // search: after the first failure, it must pause for some seconds. AdapterLock also looks for the port.
     const int fault = sim::injectFault({.board = boardOfPort1,
                                         .call = "KDL_GetDrvInfo",
                                         .times = sim::ALL_CALLS,
                                         .result = KDL_FAILED,
                                         .delayMs = 500});
-    EXPECT_TRUE(isFoundAfterDriverReload());
+    EXPECT_TRUE(isPort1FoundAfterDriverReload());
     sim::resetCallCounts();
     EXPECT_TRUE(AdapterLock(boardOfPort1));
     EXPECT_EQ(sim::callCount(boardOfPort1), 0u);
@@ -101,9 +104,9 @@ TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
     // The driver replies again, and the library finds out that the number now belongs to another port. This result also
     // remains valid while the driver does not reply.
     std::swap(port1->board, port2->board);
-    EXPECT_FALSE(isFoundAfterDriverReload());
+    EXPECT_FALSE(isPort1FoundAfterDriverReload());
     sim::injectFault({.board = boardOfPort1, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
-    EXPECT_FALSE(isFoundAfterDriverReload());
+    EXPECT_FALSE(isPort1FoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
@@ -114,22 +117,23 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
     std::filesystem::rename(ports, hidden);
     initializeLocalAdapters();
     std::swap(port1->board, port2->board);
-    EXPECT_TRUE(isFoundAfterDriverReload());
+    EXPECT_TRUE(isPort1FoundAfterDriverReload());
 
     // The ports have their original numbers, and sysfs shows them again.
     std::swap(port1->board, port2->board);
     std::filesystem::rename(hidden, ports);
-    EXPECT_TRUE(isFoundAfterDriverReload());
+    EXPECT_TRUE(isPort1FoundAfterDriverReload());
 
     // Now the library must notice that the ports have exchanged their numbers.
     std::swap(port1->board, port2->board);
-    EXPECT_FALSE(isFoundAfterDriverReload());
+    EXPECT_FALSE(isPort1FoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
     // The driver is loaded again, and the two ports have exchanged their names: port1 now has nameOfPort2, and port2
-    // has nameOfPort1. The board map still contains the original names.
+    // has nameOfPort1. The board map still contains the original names. So a search for nameOfPort1 is a search for
+    // port1.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
@@ -139,15 +143,15 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     changeWwpnInFlash(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
-    // For a moment, sysfs can still contain the original names. Then it seems that the ports have exchanged their
-    // numbers, and not their names. So port1 must not be found.
+    // For a moment, sysfs can still contain the original names. Then the library cannot know whether the ports have
+    // exchanged their names or their numbers. To be safe, it must not find port1.
     writeSysfsName(port1, nameOfPort1);
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Now sysfs contains the new names, and shows that port1 has kept its number. So port1 must be found by its
-    // original name, which is still in the board map. This can take a moment: after a failed search, the library waits
-    // before it searches again. If port1 is never found, the test ends at its time limit.
+    // Now sysfs contains the new names, and shows that port1 has kept its number. So port1 must be found again. This
+    // can take a moment: after a failed search, the library waits before it searches again. If port1 is never found,
+    // the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)

@@ -83,7 +83,8 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
         {"no data", "", RM_STATUS_ERROR_INVALID_TAG},
         {"entries that are longer than the buffer",
          id + makeVpdResource(READ_WRITE, makeKeyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
-        {"entries that leave no byte for the end of the list", id, RM_STATUS_ERROR_SMALL_BUFFER},
+        {"an entry that fills the whole buffer, and leaves no byte for the end of the list", id,
+         RM_STATUS_ERROR_SMALL_BUFFER},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.description);

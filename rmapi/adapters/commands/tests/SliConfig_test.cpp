@@ -46,7 +46,8 @@ void refuseNext(int board, int command, uint32_t commandsBefore = 0)
                       .responseStatus = sim::CONFIG_BAD_FIELD});
 }
 
-const sim::PortSettings& readSettings(const sim::Port& port)
+// Returns the settings in the memory of the simulated adapter. They change with each command to the adapter.
+const sim::PortSettings& getCurrentSettings(const sim::Port& port)
 {
     return port.record<sim::PortSettings>("settings");
 }
@@ -58,16 +59,14 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     // A command has four results: what the driver library returns, the status of the mailbox, the status of the
     // adapter, and the reason of the adapter. Together they determine the status code for the caller.
     //
-    // The reason ALREADY_SET means that the adapter already has the requested setting. This is usually a success. But
-    // if the adapter status is FAILED, there are two exceptions, which depend on the mailbox status:
-    // - FAILED: RM_STATUS_ERROR_TRUNKING_SAME_MODE, which the callers of SC_Perform_FCSetTrunkMode() need
-    // - 0: RM_STATUS_ERROR_INTERNAL_CALL, because a mailbox that has failed must have a status
+    // The reason ALREADY_SET means that the adapter already has the requested setting. Some rows below report this as a
+    // success.
     //
     // Statuses of the adapter, and its reasons. FAILED is also a status of the mailbox.
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
     constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
-    // There is no rule for these two numbers. They stand for any other status of the adapter, and for any other reason.
-    constexpr uint32_t OTHER_STATUS = 5, OTHER_REASON = 77;
+    // There is no rule for these numbers. They stand for any other status of the adapter, and for any other reason.
+    constexpr uint32_t OTHER_STATUS = 5, OTHER_REASON = 77, NEXT_REASON = UNKNOWN_FEATURE + 1;
     // Statuses of the mailbox. ACCEPTED means that the adapter has processed the command.
     constexpr uint32_t ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
                        DRIVER_BUSY = 0xFF;
@@ -87,30 +86,33 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
         {KDL_OVERHEATED, TOO_HOT, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {MAILBOX_BUSY, MAILBOX_BUSY, 0, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         {DRIVER_BUSY, DRIVER_BUSY, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        // The adapter refused the command.
+        // The mailbox has the status FAILED. Then the status and the reason of the adapter determine the result.
         {KDL_MAILBOX_FAILED, FAILED, FAILED, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
-        {KDL_MAILBOX_FAILED, ACCEPTED, FAILED, ALREADY_SET, RM_STATUS_OK},
         {KDL_MAILBOX_FAILED, FAILED, BUSY, 0, RM_STATUS_ERROR_TEST_RUNNING},
         {KDL_MAILBOX_FAILED, FAILED, BUSY, ALREADY_SET, RM_STATUS_ERROR_TEST_RUNNING},
         {KDL_MAILBOX_FAILED, FAILED, MORE_DATA, 0, RM_STATUS_ERROR_MORE_DATA},
         {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_SWITCH, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
         {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE + 1, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, NEXT_REASON, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, FAILED, OLD_SWITCH, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, 0, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, FAILED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, OTHER_STATUS, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        // The mailbox has the status ACCEPTED. A success needs the adapter status FAILED and ALREADY_SET.
+        {KDL_MAILBOX_FAILED, ACCEPTED, FAILED, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, ACCEPTED, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, ACCEPTED, NOT_SUPPORTED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        // The mailbox has failed, but has no status.
+        {KDL_MAILBOX_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, 0, FAILED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        // The firmware is too old for the command. The status of the mailbox does not matter.
         {KDL_MAILBOX_FAILED, FAILED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, 0, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, ACCEPTED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, OLD_FIRMWARE, ALREADY_SET, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, ACCEPTED, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, ACCEPTED, NOT_SUPPORTED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0, FAILED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
-        // The mailbox failed, and the response was not written.
+        // The mailbox has any other status. Then ALREADY_SET is always a success.
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, FAILED, ALREADY_SET, RM_STATUS_OK},
@@ -242,9 +244,8 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
-    // The simulated adapter returns a different number in each field of its transceiver interface. The last digit of
-    // the hexadecimal numbers below is the offset of the field in the reply. PhyConfig contains the fields in another
-    // order than the reply.
+    // PhyConfig contains the fields of the transceiver interface in another order than the reply of the adapter. Where
+    // the test expects a hexadecimal number, its last digit is the offset of the field in the reply.
     constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
@@ -417,7 +418,7 @@ TEST_F(SliConfig, SetsFeatures)
     const auto setFeature = [&](SliFeature feature, uint32_t value) {
         return SC_CommonSetFeature(port->board, feature, sizeof value, &value);
     };
-    const sim::PortSettings& settings = readSettings(port);
+    const sim::PortSettings& settings = getCurrentSettings(port);
     EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, 16), RM_STATUS_OK);
     EXPECT_EQ(settings.forcedSpeed, 16);
     EXPECT_EQ(setFeature(SLI_FEATURE_FA_PWWN, 1), RM_STATUS_OK);
@@ -441,18 +442,18 @@ TEST_F(SliConfig, RunsDPortTest)
     const sim::Port& port = this->port(ZEVUDE, 1);
     const int board = port->board;
 
-    // The dynamic setting allows the switch to start the test. It is switched on, and then read.
-    constexpr int ENABLE = 1;
+    // The dynamic setting allows the switch to start the test. The setting is switched on, and then read.
+    constexpr int IGNORED = 1;  // this argument matters only for DPORT_MODE_TEST
     uint8_t valid = 0, dynamic = 1;
-    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, ENABLE, nullptr, &dynamic), RM_STATUS_OK);
+    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, IGNORED, nullptr, &dynamic), RM_STATUS_OK);
     dynamic = 0;
-    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic), RM_STATUS_OK);
+    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, IGNORED, &valid, &dynamic), RM_STATUS_OK);
     EXPECT_EQ(valid, 1);
     EXPECT_EQ(dynamic, 1);
 
     // The setting cannot be read. Then both results are 0.
     sim::injectFault({.board = board, .command = SET_DPORT_MODE, .result = KDL_FAILED});
-    EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic),
+    EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, IGNORED, &valid, &dynamic),
               RM_STATUS_ERROR_INTERNAL_CALL);
     EXPECT_EQ(valid, 0);
     EXPECT_EQ(dynamic, 0);

@@ -261,7 +261,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
     constexpr int32_t OVERHEATED = 3, BUSY = 253, OTHER_FAILURE = -1;
     constexpr uint32_t FAILED = 0x01, UNKNOWN_COMMAND = 0x12, NOT_SUPPORTED = 0xE0, BUSY_REASON = 0xFD,
                        NO_SUCH_REGION = 0xFFFD;
-    constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_NEVER_WRITTEN = 4;
+    constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_NEVER_WRITTEN = 4, UPDATE_FAILED = 2;
     // The functions of the driver library for newer adapters.
     constexpr char UPDATE[] = "KDL_IssueUpdateCfgMBox", EXTENDED[] = "KDL_IssueMboxWithRetryV2";
     const struct {
@@ -273,7 +273,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS (*operation)(int board);
     } rows[] = {
         // An older adapter. A region that does not exist has the same status as a region that was never written. There
-        // is no special status for an overheated or busy adapter.
+        // is no special status for an overheated or busy adapter. OTHER_FAILURE counts like MAILBOX_FAILED.
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, OTHER_FAILURE, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
@@ -291,7 +291,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         {DIREZOV_G6, DUMP_CALL, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
         {DIREZOV_G6, DUMP_CALL, DUMP_NEVER_WRITTEN, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {DIREZOV_G6, DUMP_CALL, DUMP_FAILED, 0, RM_STATUS_ERROR, read},
-        {DIREZOV_G6, UPDATE, 2, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
+        {DIREZOV_G6, UPDATE, UPDATE_FAILED, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
         {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
         {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, UNKNOWN_COMMAND, RM_STATUS_ERROR, writeNames},
     };
@@ -420,8 +420,7 @@ namespace {
 std::vector<std::string> nextResults;
 size_t readCount;
 
-// Takes the place of the function that reads a region from an adapter. Returns the next element of nextResults, which
-// is one of the five texts above.
+// Takes the place of the function that reads a region from an adapter. Returns the next element of nextResults.
 RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* image)
 {
     const std::string& result = nextResults.at(readCount);
@@ -493,14 +492,14 @@ using NamesInFlash = Regions;
 TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
-        const sim::NvParameters before = sim::readPortNamesFromFlash(port);
+        const sim::NvParameters before = sim::readNvParametersFromFlash(port);
         // Region 0 of the flash contains the names and the hard address of the port. While the port uses volatile
         // names, its hard address changes. The volatile names must not be written to the flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
         // Converged adapters do not have region 0. For them, BFS_UpdateConfigRegion0() does nothing.
-        const sim::NvParameters& after = sim::readPortNamesFromFlash(port);
+        const sim::NvParameters& after = sim::readNvParametersFromFlash(port);
         EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
         EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
         EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
@@ -538,7 +537,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
         sim::resetCallCounts();
         return BFS_UpdateConfigRegion0(adapter->board, address);
     };
-    const sim::NvParameters own = sim::readPortNamesFromFlash(adapter);
+    const sim::NvParameters own = sim::readNvParametersFromFlash(adapter);
     ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
     // The region cannot be read. So the port's own names are unknown, and nothing must be written.
@@ -546,29 +545,28 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
         {.board = adapter->board, .call = DUMP_CALL, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, 0);
     sim::removeFault(fault);
 
     // The region is missing, and the port uses its factory names. They are written together with the address.
     removeRegion(adapter, 0);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_OK);
     EXPECT_TRUE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, HARD_ADDRESS);
-    EXPECT_EQ(toBytes(sim::readPortNamesFromFlash(adapter).wwpn), toBytes(own.wwpn));
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, HARD_ADDRESS);
+    EXPECT_EQ(toBytes(sim::readNvParametersFromFlash(adapter).wwpn), toBytes(own.wwpn));
 
-    // The region is still missing for the library, and the port uses volatile names. So nothing must be written.
-    // sim::writePortNamesToFlash() only restores the names inside the simulated adapter, without the address from the
-    // previous step.
-    sim::writePortNamesToFlash(adapter, own);
+    // Now the port uses volatile names. The simulated adapter still reports region 0 as missing, although it has stored
+    // the names from the previous step. So the library does not know the port's own names, and must write nothing.
+    sim::writeNvParametersToFlash(adapter, own);  // removes the hard address from the previous step
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, 0);
 
     // The port already has no hard address. So there is nothing to write, and the call succeeds.
     EXPECT_EQ(setHardAddress(0), RM_STATUS_OK);
     EXPECT_FALSE(hasWrittenNames(adapter));
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 0);
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, 0);
 }
 
 TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
@@ -598,11 +596,11 @@ TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
     // The file rm.conf can limit the size of the mailbox. The names end at word 9 of the mailbox. So the library must
     // ignore a limit of 6 words.
     const sim::Port& adapter = port(PELLIX);
-    const sim::NvParameters before = sim::readPortNamesFromFlash(adapter);
+    const sim::NvParameters before = sim::readNvParametersFromFlash(adapter);
     Options.regionReadInputWords = Options.regionReadOutputWords = 6;
     EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_OK);
 
-    const sim::NvParameters& after = sim::readPortNamesFromFlash(adapter);
+    const sim::NvParameters& after = sim::readNvParametersFromFlash(adapter);
     EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
     EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     EXPECT_EQ(after.hardAlpa, HARD_ADDRESS);
@@ -619,7 +617,7 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
     for (const auto& row : rows) {
         const sim::Port& adapter = port(row.deviceId);
         SCOPED_TRACE(adapter->model);
-        sim::writePortNamesToFlash(adapter, {});
+        sim::writeNvParametersToFlash(adapter, {});
         sim::injectFault({.board = adapter->board,
                           .command = row.readingCommand,
                           .result = MAILBOX_FAILED,
@@ -629,7 +627,7 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
         // The node name is the port name with a different first byte.
         Bytes expectedNodeName = toBytes(adapter->wwpn);
         expectedNodeName[0] = 0x20;
-        const sim::NvParameters& names = sim::readPortNamesFromFlash(adapter);
+        const sim::NvParameters& names = sim::readNvParametersFromFlash(adapter);
         EXPECT_EQ(toBytes(names.wwpn), toBytes(adapter->wwpn));
         EXPECT_EQ(toBytes(names.wwnn), expectedNodeName);
         EXPECT_EQ(names.hardAlpa, HARD_ADDRESS);
@@ -681,8 +679,8 @@ TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
     const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, CALL_WITHOUT_DATA, ERASE_SECTOR), 1u);
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).hardAlpa, 7);
-    EXPECT_EQ(sim::readPortNamesFromFlash(adapter).wwpn[0], 1);
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, 7);
+    EXPECT_EQ(sim::readNvParametersFromFlash(adapter).wwpn[0], 1);
 }
 
 TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
@@ -697,10 +695,10 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
     ASSERT_EQ(isFromFabric, 1);
 
     // The caller passes other names and an address. Only the address is written.
-    const sim::NvParameters before = sim::readPortNamesFromFlash(adapter);
+    const sim::NvParameters before = sim::readNvParametersFromFlash(adapter);
     const NvParams image{.wwpn = {0x20, 1, 2, 3, 4, 5, 6, 7}, .wwnn = {0x10, 1, 2, 3, 4, 5, 6, 7}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &image), RM_STATUS_OK);
-    const sim::NvParameters& after = sim::readPortNamesFromFlash(adapter);
+    const sim::NvParameters& after = sim::readNvParametersFromFlash(adapter);
     EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
     EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     EXPECT_EQ(after.hardAlpa, 7);
@@ -728,20 +726,20 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // The wake-up record says whether the host can boot from the adapter. There are two converged adapters:
-        // - For BRONDEL_FCOE, BFS_ReadWakeupParams() succeeds without reading anything, because this adapter stores the
-        //   setting elsewhere. So the record stays empty.
-        // - For DIREZOV_FCOE, BFS_ReadWakeupParams() tries to read the record, which was never written. The library
-        //   would recognize this adapter as converged only by the list of converged adapters, which is empty here.
-        const bool hasRecord = port->deviceId != DIREZOV_FCOE;
+        // The wake-up record says whether the host can boot from the adapter. The two converged adapters have no
+        // record:
+        // - For BRONDEL_FCOE, BFS_ReadWakeupParams() succeeds without reading anything.
+        // - For DIREZOV_FCOE, it tries to read the record, and fails.
+        const bool fails = port->deviceId == DIREZOV_FCOE;
+        const bool hasRecord = !fails && port->deviceId != BRONDEL_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);
         EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),
-                  hasRecord ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_NOT_INITIALIZED);
+                  fails ? RM_STATUS_ERROR_REGION_NOT_INITIALIZED : RM_STATUS_OK);
 
         // The bytes 12 to 19 identify the boot code. They are 0 if the adapter does not boot.
         const bool boots = std::any_of(&record[12], &record[20], [](uint8_t byte) { return byte != 0; });
         const bool hasBootCode = port->optionRomVersion[0] != '\0';
-        EXPECT_EQ(boots, hasBootCode && hasRecord && !isConverged(port));
+        EXPECT_EQ(boots, hasBootCode && hasRecord);
     });
 }
 

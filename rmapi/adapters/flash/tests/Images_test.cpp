@@ -127,13 +127,13 @@ TEST(Images, HaveValidChecksumUnlessTheirNameEndsWithAif)
 
 namespace {
 
-constexpr uint32_t LENGTH_WITHOUT_BODY = 1000;
+constexpr uint32_t LENGTH_BEYOND_FILE = 1000;
 
-// Returns a program with this length and id. If the length is LENGTH_WITHOUT_BODY or more, returns only the header of
-// the program, which contains this length. So the program seems to be longer than its file.
+// Returns a program with this length and id. If the length is LENGTH_BEYOND_FILE or more, returns only the header,
+// which contains this length. So the program seems to be longer than its file.
 Words createProgram(uint32_t length, uint32_t id)
 {
-    const bool hasBody = length > PROGRAM_HEADER_SIZE && length < LENGTH_WITHOUT_BODY;
+    const bool hasBody = length > PROGRAM_HEADER_SIZE && length < LENGTH_BEYOND_FILE;
     Words words((hasBody ? length : PROGRAM_HEADER_SIZE) / WORD_SIZE);
     words[0] = length;
     words[1] = id;
@@ -175,9 +175,9 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
         EXPECT_FALSE(programs.next(header)) << "the walk must not continue after its end";
     }
 
-    // The file contains only the header of the program.
+    // According to its header, the program is longer than the file.
     Image_header header;
-    const File tooShort = createFile(createProgram(LENGTH_WITHOUT_BODY, 1));
+    const File tooShort = createFile(createProgram(LENGTH_BEYOND_FILE, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
 
     // The search begins far after the end of the file. The position is so large that it overflows if the library adds
@@ -190,7 +190,8 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
     uint8_t bytes[PROGRAM_HEADER_SIZE];
     const File withoutHeader = createFile({PROGRAM_HEADER_SIZE, 1});
     EXPECT_EQ(ReadPRGImageHeader(withoutHeader.get(), bytes), IMAGE_END_OF_FILE);
-    EXPECT_EQ(ReadPRGImageHeader(nullptr, bytes), 1u);
+    constexpr uint32_t INVALID_ARGUMENT = 1;
+    EXPECT_EQ(ReadPRGImageHeader(nullptr, bytes), INVALID_ARGUMENT);
 }
 
 TEST(Images, HaveProgramIdsThatAreShownAsText)

@@ -152,7 +152,7 @@ TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
     EXPECT_EQ(readIds(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
 }
 
-TEST_F(LoadLists, FailIfDescriptionIsOutsideItsProgram)
+TEST_F(LoadLists, FindDescriptionInsideItsProgram)
 {
     // A program in flash consists of a header and a body. The body contains a pointer to the description. This pointer
     // minus the link address from the header is the offset of the description in the body.
@@ -167,7 +167,8 @@ TEST_F(LoadLists, FailIfDescriptionIsOutsideItsProgram)
     // result.
     const auto describe = [&](uint32_t id, uint32_t size) {
         constexpr short FROM_FLASH = 1;
-        LoadListEntry entry{{0, 0, PROGRAM, size}, {id, 0}, "before"};
+        constexpr uint32_t UNUSED = 0;
+        LoadListEntry entry{.words = {UNUSED, UNUSED, PROGRAM, size}, .id = {id, UNUSED}, .description = "before"};
         const int result = GetProgramDescription(adapter->board, FROM_FLASH, &entry);
         return result == 0 ? std::string(entry.description) : "failure " + std::to_string(result);
     };

@@ -51,8 +51,8 @@ TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndChecksum)
 
     // The buffer is too small by one byte, the object does not exist, or its name is empty.
     EXPECT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/none.vpd", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_HANDLE);
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/none.vpd", vpd, VPD_SIZE, &length), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, "", vpd, VPD_SIZE, &length), RM_STATUS_ERROR_INVALID_ARG);
 
     // The object is too short for a header and a checksum.
     adapter.writeBlob("object/vpd/fc_pf.vpd", object.data(), HEADER_SIZE + CHECKSUM_SIZE - 1);

@@ -268,11 +268,11 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
     const auto remove = [&] { return SLI_CFG_DeleteObject(board(), "/prg"); };
     const auto writeTwoParts = [&] { return write(createContent(2 * BYTES_PER_COMMAND), "/prg"); };
 
+    // In each row, a command fails. The row contains what the driver library returns, and the response of the adapter:
+    // its status and its reason. The reason counts only together with the status FAILED.
     constexpr int32_t SENT = 0, MAILBOX_FAILED = 2, OVERHEATED = 3, BUSY = 253;  // results of the driver library
-    constexpr uint32_t COMMAND_FAILED = 1;  // the mailbox status; the response then contains the two values below
-    constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;  // statuses of the adapter
-    // Reasons of the adapter, which count only together with the status FAILED. Some of them have details, in the upper
-    // byte.
+    constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;                             // statuses of the adapter
+    // Reasons of the adapter. INCOMPATIBLE can have details, in the upper byte.
     constexpr uint32_t NO_SUCH_OBJECT = 0xA0, INCOMPATIBLE = 0xA2, INVALID_SIGNATURE = 0x56, NO_SIGNATURE = 0x57,
                        PROHIBITED = 0x58, WRONG_MAGIC_NUMBER = 0xE1, WRONG_MODEL = 0xEB, PORTS_DIFFER = 0xEC,
                        UNKNOWN_REASON = 0x59;
@@ -312,6 +312,7 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
         SCOPED_TRACE(testing::Message() << "row " << &row - rows << std::hex << ": command 0x" << row.command
                                         << ", result " << row.result << ", status " << row.adapterStatus
                                         << ", reason 0x" << row.reason);
+        constexpr uint32_t COMMAND_FAILED = 1;  // makes the simulated adapter return the response of the row
         sim::injectFault({.board = board(),
                           .command = row.command,
                           .skip = row.command == WRITE ? 1u : 0u,

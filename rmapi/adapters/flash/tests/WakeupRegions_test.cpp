@@ -133,8 +133,8 @@ TEST_F(WakeupRegions, AreWrittenFromFiles)
 
 TEST_F(WakeupRegions, AreEmptyAfterTheyAreCreatedAgain)
 {
-    // The test writes a region, and then creates it again. After that, the adapter reports that the region was never
-    // written.
+    // The test writes a region, and then creates it again. It also sends the clean-up request, which must succeed.
+    // After that, the adapter reports that the region was never written.
     constexpr uint32_t SIZE = 60, FAILED = 0xFFFFFFFF;
     constexpr uint16_t NEVER_WRITTEN = 0xFFF7;  // a mailbox status
     writeRegion(sli3, PLAIN_REGION, SIZE);
@@ -151,13 +151,14 @@ TEST_F(WakeupRegions, NamesOfPortAreReadFromNvram)
     // An older adapter returns each half of the name as a word. The test compares the first half.
     SliMailbox mailbox;
     EXPECT_EQ(ReadNvramParams(sli3->board, &mailbox), SUCCESS);
-    EXPECT_EQ(mailbox.word(NAME_OFFSET / WORD_SIZE), loadBe<uint32_t>(sim::readPortNamesFromFlash(sli3).wwpn));
+    EXPECT_EQ(mailbox.word(NAME_OFFSET / WORD_SIZE), loadBe<uint32_t>(sim::readNvParametersFromFlash(sli3).wwpn));
 
     // A newer adapter returns the bytes of the name in their normal order.
     const sim::Port& sli4 = port(DIREZOV_G6);
     Sli4Mailbox extended;
     EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), SUCCESS);
-    EXPECT_EQ(loadBe<uint64_t>(extended.bytes + NAME_OFFSET), loadBe<uint64_t>(sim::readPortNamesFromFlash(sli4).wwpn));
+    EXPECT_EQ(loadBe<uint64_t>(extended.bytes + NAME_OFFSET),
+              loadBe<uint64_t>(sim::readNvParametersFromFlash(sli4).wwpn));
 
     // The adapter refuses the command.
     constexpr uint16_t UNKNOWN_COMMAND = 0x12;

@@ -61,7 +61,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Wakeup, EntersProgramAccordingToItsType)
+TEST_F(Wakeup, WritesProgramIntoEntryOfItsType)
 {
     // The wake-up record has one entry for each of these types of programs. The adapter loads the programs in the
     // record when it starts. The test uses an adapter without an expansion ROM, so a boot BIOS is not copied to this

@@ -62,8 +62,9 @@ static std::string withCapabilities(const std::vector<int>& capabilities)
 {
     return listCapabilitiesWithValue(1, capabilities);
 }
-// Returns a text in which these capabilities have the value 2: the port has them in another form (see RM_CAPABILITIES).
-static std::string withSpecialFormOf(const std::vector<int>& capabilities)
+// Returns a text in which these capabilities have the value 2: the port has them, but in another form than most ports.
+// For example, it has only a part of the PCI registers (FEATURE_PCIREGS).
+static std::string withValue2(const std::vector<int>& capabilities)
 {
     return listCapabilitiesWithValue(2, capabilities);
 }
@@ -116,7 +117,7 @@ static const std::string CONVERGED =
     withCapabilities({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
                       FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
                       FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    withSpecialFormOf({FEATURE_DIAGDUMP});
+    withValue2({FEATURE_DIAGDUMP});
 // The values that CRizCNAMgmt returns for FCoE functions. They have some more capabilities than other functions. OAS
 // and QUORVAL depend on the driver.
 static const std::string FCOE =
@@ -141,7 +142,7 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
         {DRAXIL, FC},
         {PELLIX, FC + withCapabilities({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
         {SILVAR, FC + withCapabilities({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     withSpecialFormOf({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     withValue2({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
                      withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
                                           FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
@@ -201,7 +202,7 @@ TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
     const std::string brondel =
         FC + featuresOfDriver + withCapabilities({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-        withSpecialFormOf({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+        withValue2({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
         withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
                              FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_ECHOTEST,
                              FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
@@ -389,6 +390,7 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
         uint32_t mailboxStatus;
         RM_STATUS expected;
     } MISSING_REPLIES[] = {
+        // If there is a mailbox status, the driver library usually returns it as its result.
         {KDL_OVERHEATED, MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT},
         {MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_BUSY_RETRY, RM_STATUS_ERROR_MAILBOX_BUSY},
         {MAILBOX_STATUS_TIMEOUT, MAILBOX_STATUS_TIMEOUT, RM_STATUS_ERROR_RESPONSE_TIMEOUT},
@@ -400,17 +402,18 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
     const Values valuesWithoutFault = readAll(port);
     for (const auto& [tag, command] : CAPABILITIES) {
         SCOPED_TRACE(CRizFeatureList::ConvertTagToString(tag));
+        constexpr uint32_t FAILED = 1;
         const auto failCommand = [&, command = command](uint32_t times, int32_t result, uint32_t mailboxStatus) {
             return sim::injectFault({.board = port->board,
                                      .command = command,
                                      .times = times,
                                      .result = result,
                                      .status = mailboxStatus,
-                                     .responseStatus = 1});
+                                     .responseStatus = FAILED});
         };
 
-        // The adapter does not reply: the capability is unknown, and readOne() returns the failure.
-        // initializeLocalAdapters() has deleted the stored values.
+        // The adapter does not reply: the capability is unknown, and readOne() returns the failure. Before this, the
+        // stored values are deleted with initializeLocalAdapters().
         initializeLocalAdapters();
         for (const auto& row : MISSING_REPLIES) {
             const int fault = failCommand(ALWAYS, row.result, row.mailboxStatus);
@@ -498,11 +501,12 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     EXPECT_EQ(values[COUNT - 1], 1);
     EXPECT_EQ(values[COUNT], UNCHANGED);
 
-    // Without the list of converged adapters, the status for an unknown port is different.
+    // ClearFeatureList() also deletes the list of converged adapters. Without this list, the status for an unknown port
+    // is different.
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR);
 
-    // The names of the capabilities in the log
+    // In the log, a capability has a name. All invalid tags have the same name.
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(FEATURE_NVMEBOOTFROMSAN), "nvmebootfromsan");
     constexpr uint32_t WITHOUT_NAME = 33, TOO_LARGE = 100000;
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(WITHOUT_NAME), "notfound");

@@ -39,7 +39,8 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
     EXPECT_TRUE(g6.m_PcieInfoValid);
 
-    // An FCoE port of a converged adapter, with the port number B and an unknown speed of PCI Express
+    // An FCoE port of a converged adapter, with the port number B and an unknown speed of PCI Express. Its family
+    // Brondel belongs to a group of families with the name Bandcore.
     const HbaPort& fcoe = inventoryPort(port(BRONDEL_FCOE));
     EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
     EXPECT_EQ(fcoe.GetOrReadVpd()->portNumber, 'B');
@@ -151,8 +152,8 @@ TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
     // While the library starts, it reads the driver's record of a port several times. In the first repetition of this
     // loop, the first two reads fail. In the second repetition, the second and the third read fail, and so on. The loop
-    // ends after the last read.
-    // Two reads fail, because the library repeats a read that has failed only once. So one operation of the start fails
+    // ends when it has reached the last read of the previous repetition.
+    // The library repeats a failed read once. So two reads must fail, to make one operation of the start fail
     // completely. Nevertheless, the inventory must contain the VPD of the port each time.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
@@ -180,7 +181,7 @@ TEST_F(InventoryTest, ContainsPortOfOldDriver)
     EXPECT_EQ(inventoryPort(port).m_PciBus, port->pciBus);
 }
 
-static int32_t readPortName(const HbaPort& port)
+static int32_t readPortLetterOrNumber(const HbaPort& port)
 {
     int32_t name = -1;
     EXPECT_EQ(port.ReadPortLetterOrNumber(name), RM_STATUS_OK);
@@ -191,7 +192,7 @@ TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
 {
     // This SLI-4 adapter has two ports. The port with the number 0 has the second PCI function, and the name "b". The
     // port with the number 1 has the first PCI function, and the name "7". The inventory must sort them by their port
-    // numbers, and not by their PCI functions.
+    // numbers, and not by their PCI functions. It stores a letter as a character, and a digit as a number.
     sim::Port &first = port(DIREZOV_G5, 1), &second = port(DIREZOV_G5, 0);
     first->portNumber = 0;
     second->portNumber = 1;
@@ -203,13 +204,13 @@ TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
     ASSERT_EQ(adapter->m_Ports.size(), 2u);
     EXPECT_EQ(*adapter->m_Ports.begin(), &inventoryPort(first));
     EXPECT_EQ(*adapter->m_Ports.rbegin(), &inventoryPort(second));
-    EXPECT_EQ(readPortName(inventoryPort(first)), 'b');
-    EXPECT_EQ(readPortName(inventoryPort(second)), 7);
+    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(first)), 'b');
+    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(second)), 7);
     EXPECT_EQ(adapter->m_pFunction0Port, &inventoryPort(second));
 
     // The ports of an SLI-3 adapter have no names. The second port uses its number 1 as name.
     const sim::Port& sli3Port = port(CASKEL, 1);
-    EXPECT_EQ(readPortName(inventoryPort(sli3Port)), 1);
+    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(sli3Port)), 1);
     EXPECT_EQ(inventory.GetPortNumber(sli3Port->board), 1);
 
     // The port is unknown.
@@ -251,7 +252,7 @@ TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
     initializeLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
-    sim::injectFault({.call = "GetVPDInfo", .times = sim::ALL_CALLS, .delayMs = 10, .takesEffect = true});
+    sim::injectFault({.call = "GetVPDInfo", .times = sim::ALL_CALLS, .delayMs = 10, .callTakesEffect = true});
     const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
     uint32_t values[4] = {};
     std::vector<std::thread> threads;

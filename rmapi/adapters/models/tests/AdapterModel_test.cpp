@@ -69,16 +69,16 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         // Converged adapters
         {makeQuery(0x0714, CNA, 0xE722, MAKER), "KZ10102", "Dovove Cobalink Brondel Series, FCoE Initiator", "KZ10100"},
         {makeQuery(0x0710, CNA, 0xE743, MAKER), "KZ10102-T", "Dovove Cobalink Brondel Series, NIC/TOE", "KZ10100"},
-        // The subsystem ids count only together with the vendor id of the family, which is CNA for Brondel and Drussel.
+        {makeQuery(0x0702, CNA, 0x1749, OEM_VENDOR_ZJ), "KZ10002-J",
+         "Dovove Cobalink Drussel Series, iSCSI Initiator, Port x", "KZ10000"},
+        // Brondel adapters have the vendor id CNA. With another vendor id, the subsystem ids are ignored.
         {makeQuery(0x0714, MAKER, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series, FCoE Initiator, Port x",
          "KZ10100"},
-        // There are only general texts for this device id, and for the unknown subsystem ids below.
+        // A device id with only general texts, and unknown subsystem ids
         {makeQuery(0x0713, CNA, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series", "KZ10100"},
         {makeQuery(0x0724, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series, FCoE Initiator, Port x",
          "KZ10200"},
         {makeQuery(0x072C, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series", "KZ10200"},
-        {makeQuery(0x0702, CNA, 0x1749, OEM_VENDOR_ZJ), "KZ10002-J",
-         "Dovove Cobalink Drussel Series, iSCSI Initiator, Port x", "KZ10000"},
         {makeQuery(0x0700, CNA, UNKNOWN, MAKER), "KZ10000", "Dovove Cobalink Drussel Series, NIC, Port x", "KZ10000"},
 
         // Direzov G5, and converged adapters of the same family

@@ -19,11 +19,12 @@
 
 // A firmware download calls beginReplacingFirmwarePart() before it replaces a part of the firmware, and endPart() when
 // it has written this part completely. Between these two calls, the adapter is half-written: it still runs, but would
-// not start again. So allowRestartUnlessHalfWritten() must return false for this adapter.
+// not start again. So allowRestartUnlessFirmwareIsHalfWritten() must return false for this adapter.
 
 namespace {
 
-// These functions acquire the semaphore of the port for each call, as a download and a restart do.
+// Marks a part of the firmware as half-written. Acquires the semaphore of the port only for this call, like the next
+// two functions.
 void beginDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 {
     const AdapterLock lock(port->board);
@@ -37,7 +38,7 @@ void finishDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 bool canRestart(const sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    return allowRestartUnlessHalfWritten(port->board);
+    return allowRestartUnlessFirmwareIsHalfWritten(port->board);
 }
 
 // Hides the name of the port for this number of requests to the driver. If times is 0, the name is hidden until
@@ -113,7 +114,7 @@ TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
     for (const auto& [part, advice] : PARTS) {
         SCOPED_TRACE(advice);
         beginReplacingFirmwarePart(board, part);
-        EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
+        EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
         endPart(board, part);
         const auto lines = log.take();
         ASSERT_EQ(lines.size(), 1u);
@@ -146,7 +147,7 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
 }
 
 // Begins two downloads. During both, the library must recognize the adapter as half-written, even if the driver stops
-// or begins to report its name. Then allowRestartUnlessHalfWritten() returns false.
+// or begins to report its name. Then allowRestartUnlessFirmwareIsHalfWritten() returns false.
 static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
     const int board = port->board;
@@ -155,21 +156,22 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
     // The driver stops reporting the name in the middle of the download.
     beginReplacingFirmwarePart(board, PART_KERNEL);
     hideName(port);
-    EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
+    EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
     endPart(board, PART_KERNEL);
 
     // The driver does not report the name when the download begins. It reports the name again before the download ends.
     beginReplacingFirmwarePart(board, PART_KERNEL);
     sim::removeAllFaults();
-    EXPECT_FALSE(allowRestartUnlessHalfWritten(board));
+    EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
     endPart(board, PART_KERNEL);
-    EXPECT_TRUE(allowRestartUnlessHalfWritten(board));
+    EXPECT_TRUE(allowRestartUnlessFirmwareIsHalfWritten(board));
 }
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 {
-    // An adapter gets a new name. Then a firmware download to this adapter begins. testDownloadsWithAndWithoutName()
-    // checks that the adapter must not restart during the download, even while the driver does not report its name.
+    // An adapter gets a new name. Then a firmware download to this adapter begins, so its firmware is half-written
+    // until the download ends. testDownloadsWithAndWithoutName() checks that the adapter must not restart during this
+    // time, even while the driver does not report its name.
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");
@@ -196,9 +198,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
     // The library recognizes a half-written adapter by its PCI function or by its name, and never by its board number.
-    // When one of the two has changed, the library still recognizes the adapter by the other one, and stores the
-    // changed one. It does this at each call of findRefusedAdapters() below. So only the changes since the previous
-    // call matter for a check, and the result must always be "half-written".
+    // When one of the two has changed, the library still recognizes the adapter by the other one, and stores the new
+    // value of the first one. So only the changes since the previous check matter.
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         changeWwpnInFlash(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -225,7 +226,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     };
     beginDownload(halfWritten);
 
-    // Before each check, two things change: the board number, and either the name or the PCI function.
+    // Before each check, the board number changes, and also the name or the PCI function.
     rename();
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
@@ -236,7 +237,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
-    // Before each check, one thing changes: the name, the PCI function or the board number.
+    // The same without new board numbers, and at the end only with new board numbers.
     rename();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
@@ -264,21 +265,21 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     // shortly after that.
     constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
-    // A download to one adapter begins, and the driver exchanges the board numbers. Then finishDownload() is called for
-    // the other adapter, which now has the number of the half-written one. This adapter has no half-written parts, so
-    // the call must change nothing. By mistake, it could remove the mark of the half-written adapter. The end of this
-    // test checks that the mark still exists.
+    // A download to the adapter halfWritten begins, and then the driver exchanges the board numbers. So the other
+    // adapter now has the number under which the library has stored the mark "half-written".
     beginDownload(halfWritten);
     exchangeBoardNumbers();
     hideName(halfWritten, ONE_READ);
     hideName(other, ONE_READ);
     EXPECT_FALSE(canRestart(halfWritten));
+
+    // The other adapter has no half-written parts. So this call must not remove the mark, although the number is the
+    // same. The last check of this test shows whether the mark still exists.
     finishDownload(other);
 
-    // The driver exchanges the board numbers again, and does not report the name of the other adapter. canRestart() is
-    // called for this adapter because of a side effect: it stores the current name of a half-written adapter. Here it
-    // must not store the name of the other adapter. Otherwise the half-written adapter would not be recognized when the
-    // library starts again.
+    // Now both adapters have their original numbers again. canRestart() stores the current name of a half-written
+    // adapter. It must not store the name of the other adapter. Otherwise the half-written adapter would not be
+    // recognized when the library starts again.
     exchangeBoardNumbers();
     hideName(other, TWO_READS);
     canRestart(other);  // without the name, both results are allowed

@@ -10,7 +10,7 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
     // While an UncutWork object exists, its thread does work that must not be interrupted. The object converts to true
     // if the work was allowed when the object was created. The thread below works until new work is forbidden. So
-    // forbidNewWorkAndWait() must return after isDone has become true.
+    // forbidNewWorkAndWaitForRunningWork() must return after isDone has become true.
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {
         const UncutWork uncut;
@@ -22,7 +22,7 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
     });
     while (!hasBegun)
         std::this_thread::yield();
-    UncutWork::forbidNewWorkAndWait();
+    UncutWork::forbidNewWorkAndWaitForRunningWork();
     EXPECT_TRUE(isDone) << "the function must wait for the other thread";
 
     // New work is forbidden until allowNewUninterruptibleWork() is called.
@@ -33,9 +33,9 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 
 TEST(UncutWork, ExitDoesNotWaitForWorkOfItsOwnThread)
 {
-    // exit() calls forbidNewWorkAndWait(), and a signal handler can call exit() during the work of its thread. If the
-    // function waited for this work, it would never return, and the test would not end.
-    const UncutWork uncut;
-    UncutWork::forbidNewWorkAndWait();
+    // exit() calls forbidNewWorkAndWaitForRunningWork(), and a signal handler can call exit() during the work of its
+    // thread. If the function waited for this work, it would never return, and the test would not end.
+    const UncutWork uncut;  // this thread now does work that must not be interrupted
+    UncutWork::forbidNewWorkAndWaitForRunningWork();
     UncutWork::allowNewUninterruptibleWork();
 }

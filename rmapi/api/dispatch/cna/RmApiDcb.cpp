@@ -47,8 +47,8 @@ RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX
         .runLocalRemoteOrCim(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
-// Reads which priorities of a port have flow control (PFC). `selector` is checked, but has no effect: the remote host
-// chooses which set of values it returns.
+// Reads which priorities of a port have flow control (PFC). `selector` selects the values that are in force, or those
+// that are configured. It has no effect for a remote port: the remote host chooses which values it returns.
 RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     return Call(host, port, pfc, selector)
@@ -80,21 +80,20 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
 
 // Sends the bitmaps of the priority groups 0 to 7. The request also contains a ninth bitmap, for group 15. The caller
 // does not pass this bitmap, so it is sent as 0, and group 15 loses its priorities.
-static RM_STATUS sendPriorityBitmapsWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
+static RM_STATUS sendPriorityBitmapsAndEmptyGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     uint32_t allBitmaps[CEE_PRIORITY_GROUP_COUNT + 1] = {};
     std::copy_n(bitmaps, CEE_PRIORITY_GROUP_COUNT, allBitmaps);
     return RRM_CNA_SetPGPriorityBitmaps(host, port, allBitmaps);
 }
 
-// Sets which priorities belong to each priority group (PG) of a port.
+// Sets which priorities belong to each of the priority groups (PG) 0 to 7 of a port.
 RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
-    // The caller passes no bitmap for priority group 15. Only the request to a remote host needs this bitmap.
     return Call(host, port, bitmaps)
         .traceFunctionName()
         .requireNonNull(bitmaps)
-        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmaps, sendPriorityBitmapsWithoutGroup15,
+        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmaps, sendPriorityBitmapsAndEmptyGroup15,
                              CIM_CNA_SetPGPriorityBitmaps);
 }
 
@@ -109,8 +108,9 @@ RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uin
                              CIM_CNA_SetPGPriorityBitmaps);
 }
 
-// Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` is checked, but has no
-// effect: the remote host chooses which set of values it returns.
+// Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` selects the values that are
+// in force, or those that are configured. It has no effect for a remote port: the remote host chooses which values it
+// returns.
 RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     return Call(host, port, shares, selector)
@@ -129,8 +129,9 @@ RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* sh
         .runLocalRemoteOrCim(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
-// Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` is checked, but has no
-// effect: the remote host chooses which set of values it returns.
+// Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` selects the values that are
+// in force, or those that are configured. It has no effect for a remote port: the remote host chooses which values it
+// returns.
 RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     return Call(host, port, groups, selector)

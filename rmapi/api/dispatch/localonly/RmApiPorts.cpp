@@ -21,8 +21,8 @@ RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
     return Call(host, port, id).runLocalOrRemote(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
-// Reads the state of a local port. `block` receives it as the attribute PortState. runByHost() refuses the address of a
-// remote host, even if the port belongs to this host.
+// Reads the state of a local port. `block` receives it as the attribute PortState. `host` must be the address of the
+// local host.
 RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
 {
     return Call(host, port, block, size)
@@ -120,13 +120,13 @@ RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* 
 // Not supported for any port.
 RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
-    // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
-    return dispatch(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    // dispatchByPort() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+    return dispatchByPort(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 // Not supported for any port.
 RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
-    // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
-    return dispatch(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    // dispatchByPort() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+    return dispatchByPort(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }

@@ -48,8 +48,8 @@ RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
     return Call(host, port, target, scope, firstLun, count, operation).runLocalOrRemote(LRM_SetLunMask, RRM_SetLunMask);
 }
 
-// Reads whether the LUNs behind a port are unmasked. A remote host can have two lists of masks, and `selector` (0 or 1)
-// selects one of them. Only the documentation of the remote host says which list is which.
+// Reads whether the LUNs behind a port are unmasked. A remote host can have two masks: `selector` 0 reads the first
+// mask, and 1 the second mask. The remote host defines what each mask is for.
 RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Call(host, port, selector, unmasked).runLocalOrRemote(LRM_GetLunUnMaskByHba, RRM_GetLunUnMaskByHba);

@@ -44,10 +44,11 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // dispatch() accepts status codes and functions. So pass LOCAL and CIM as status codes, and this as a function.
+        // dispatchByPort() accepts status codes and functions. So pass LOCAL and CIM as status codes, and this as a
+        // function.
         const auto remote = [] { return RM_STATUS(REMOTE); };
         EXPECT_EQ(dispatchByPort(row.host, row.port, LOCAL, remote, CIM), row.byHostAndPort);
-        EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.byPort);
+        EXPECT_EQ(dispatchByPort(row.port, LOCAL, remote), row.byPort);
         EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.byHost);
     }
 

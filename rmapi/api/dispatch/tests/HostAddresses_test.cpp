@@ -74,7 +74,7 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", RESERVED, &info), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", DEFAULT, &info), RM_STATUS_ERROR_INVALID_ARG);
 
-    // RM_Str2Net6() converts only the IP address, and does not fill the TCP port.
+    // RM_Str2Net6() converts only the IP address, and sets the TCP port to 0.
     EXPECT_EQ(RM_Str2Net6("nobody.invalid", &info), OOB_UNRESOLVED);
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);

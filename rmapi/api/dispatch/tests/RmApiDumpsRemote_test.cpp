@@ -114,14 +114,16 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 
 TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
 {
-    // The agent lists its dumps, and the list contains no new dump. So the dump has failed.
+    // The request for the dump ends with a timeout. So the library looks for a new file in the list of dumps. The list
+    // contains no new file, so the dump has failed.
     agent.replyNormally();
     agent.refuse(opcodes::GENERATE_DUMP, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     EXPECT_EQ(generateDump(SLI3_PORT), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     EXPECT_EQ(countDumpRequests(), 1u) << "the request must not be repeated";
 
-    // The agent cannot list its dumps: it does not support the request, or refuses it without a status. Then it is
-    // sufficient that the adapter replies again.
+    // The next dumps end with a timeout, too, but now the agent cannot list its dumps: it does not support the request,
+    // or refuses it without a status. Then it is sufficient that the adapter replies again. Each refusal consists of a
+    // reason, an explanation and a status code.
     const std::string unknownRequest = " 1 0 0", refusalWithoutStatus = " ff 0 0";
     for (const std::string& refusal : {unknownRequest, refusalWithoutStatus}) {
         agent.sendOrder(std::string("refuse ") + opcodes::DUMP_FILE_NAMES + refusal);

@@ -50,8 +50,7 @@ protected:
     }
     // There are two requests for a download. The library first sends DOWNLOAD_AS_TEST, to which the agent replies at
     // once. Older agents refuse this request. Then the library sends DOWNLOAD, whose reply arrives after the download.
-    // This function makes the agent behave like an older one.
-    void refuseDownloadAsTest() const
+    void makeAgentRefuseNewerRequest() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
     }
@@ -199,7 +198,7 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
     // The agent supports only the older request, DOWNLOAD, whose reply arrives after the download.
     const std::string path = copyToRepositories("new.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
-    refuseDownloadAsTest();
+    makeAgentRefuseNewerRequest();
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 1u);
@@ -209,9 +208,11 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     // The newer request, DOWNLOAD_AS_TEST, has no field for flags. So the library sends the older request if the caller
     // passes a flag. After these two downloads, the library does not wait for the adapter with QUERY_PORT: the first
     // download needs a restart of the remote host, and the second one has the flag DOWNLOAD_NO_WAIT.
+    // copyToRepositories() resets the numbers that countRequests() returns.
+    constexpr uint32_t ANY_FLAG = DOWNLOAD_WITH_OPTION;
     const std::string zevudePlusPath =
         copyToRepositories("other.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "14.2.1.7"));
-    EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, ANY_FLAG), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD_AS_TEST), 0u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
@@ -220,7 +221,7 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     const std::string laterPath =
         copyToRepositories("later.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
-    EXPECT_EQ(download(DIREZOV_G5, laterPath, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
+    EXPECT_EQ(download(DIREZOV_G5, laterPath, ANY_FLAG), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.8");
 
     // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a value of the caller, whose
@@ -285,7 +286,7 @@ TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
         {"SLI-3 adapter", PELLIX,
          copyToRepositories("older.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)), RM_STATUS_OK},
     };
-    refuseDownloadAsTest();  // so that the library uses the older request, DOWNLOAD
+    makeAgentRefuseNewerRequest();  // so that the library uses the older request, DOWNLOAD
     agent.carryOutWithoutReply(opcodes::DOWNLOAD);
     for (const auto& row : rows)
         EXPECT_EQ(download(row.kind, row.path), row.status) << row.title;

@@ -45,12 +45,13 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsIfReplyIsLostAndVersionIsOld)
     constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), PORT, "a.all", DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_OOB_TIMEOUT);
 
-    // The library reads the version before the download. After that, the agent returns a block that contains only the
-    // attribute FirmwareVersion (0x20A) with 16 bytes: "Not Available". This must not count as a new version.
+    // The library reads the version before the download, and the agent replies normally to this first request. After
+    // that, the agent returns a block that contains only the attribute FirmwareVersion (0x20A) with 16 bytes: "Not
+    // Available". This must not count as a new version.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", tagAndLength = "020a 0010",
                       notAvailable = formatHex(std::string("Not Available\0\0\0", 16));
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ADAPTER_ATTRIBUTES,
                                                   unusedWord + numberOfAttributes + tagAndLength + notAvailable));
-    agent.sendOrder(std::string("after ") + opcodes::ADAPTER_ATTRIBUTES + " 1");
+    agent.sendOrder(std::string("after ") + opcodes::ADAPTER_ATTRIBUTES + " 1");  // first send 1 normal reply
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), PORT, "a.all", DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_OOB_TIMEOUT);
 }

@@ -27,11 +27,11 @@ protected:
 
 TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 {
+    const sim::SystemLog log;
+    using StatusAndLine = std::pair<RM_STATUS, std::string>;
     // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(). Both must return the same status, and write the
     // same line to the system log. Returns this status, and the line from the word "using" on. Before this word, the
     // line contains the name of the port.
-    const sim::SystemLog log;
-    using StatusAndLine = std::pair<RM_STATUS, std::string>;
     const auto verify = [&](uint16_t kind, const char* name, const std::string& file) -> StatusAndLine {
         const HBA_NAME port = wwpnOf(this->port(kind));
         const std::string path = folder.write(name, file);
@@ -75,7 +75,8 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
     // The product data of the adapter list the programs that it accepts. The program in the file is not in this list.
     // If the product data cannot be read, the library must not accept the file. The test verifies the file many times.
     // Each time, a different call to the adapter fails, also when the library repeats it (isLasting). If the library
-    // makes the same call more than four times, the test selects only some of these calls, to save time (sampleAbove).
+    // makes the same call more than four times, the test selects only some of these calls, to save time
+    // (maxSimilarCalls).
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {
@@ -90,7 +91,7 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
          .operation = [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli3Port), path.c_str()); },
          .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); },
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
-         .sampleAbove = 4,
+         .maxSimilarCalls = 4,
          .isLasting = true,
          .filter = [&](const sim::Call& call) { return call.board == sli3Port->board; }});
 }
@@ -136,7 +137,8 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 
 TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 {
-    // Another operation holds the port for 15 seconds. The verification waits until the port is released.
+    // Another operation holds the port for 15 seconds. The verification waits at least a minute until the port is
+    // released.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     AdapterLock otherOperation(sli3Port->board);
@@ -166,6 +168,7 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     // For a local port, there is nothing to send.
     EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(sli4Port), "none", "none"), RM_STATUS_OK);
 
+    // Now the first download succeeds: the library finds the copy in the repository by the name of the original file.
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
     EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);

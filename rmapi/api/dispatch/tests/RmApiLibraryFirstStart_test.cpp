@@ -61,6 +61,7 @@ TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
     });
     EXPECT_TRUE(userOfSecureManagement.waitForSuccess());
 
+    // Restore the setting. The function that reads this setting must refuse a null pointer.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }

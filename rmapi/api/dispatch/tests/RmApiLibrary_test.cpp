@@ -121,11 +121,11 @@ TEST_F(Library, RunsStartScriptsOnceAndStopsWithLastCallOfExitLib)
     const std::string scripts = readFileContent(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
-    // The library is already running. So a second start only counts, and reads the settings again: the path
-    // DIREZE_MISC_DIR follows the changed setting InstallDir. The start scripts do not run again.
+    // The library is already running. So a second start only increments the use count, and reads the settings again:
+    // the path DIREZE_MISC_DIR follows the changed setting InstallDir. The start scripts do not run again.
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-    EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // "/misc" follows the whole setting
+    EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // the setting ends with a slash, too
     setMainSetting("InstallDir", "/opt/dovove/vorevuzad/");
     EXPECT_EQ(readFileContent(sim::STARTED_SCRIPTS_FILE), scripts);
 

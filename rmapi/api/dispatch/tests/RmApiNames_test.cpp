@@ -44,11 +44,11 @@ TEST_F(Names, ReadsFeaturesOfPort)
 TEST_F(Names, RecognizesPortNamesOfMaker)
 {
     // Bytes 2 to 4 of a name identify the maker: 02 D0 F0. The second name contains these bytes at the wrong place.
-    constexpr uint8_t NAME[8] = {0x10, 0, 0x02, 0xD0, 0xF0, 1, 2, 3};
-    constexpr uint8_t SHIFTED_NAME[8] = {0x10, 0x02, 0xD0, 0xF0, 1, 2, 3, 4};
-    EXPECT_EQ(RM_IsDovovePort(NAME), RM_STATUS_OK);
-    EXPECT_EQ(RM_IsDovovePort(SHIFTED_NAME), RM_STATUS_ERROR);
-    EXPECT_EQ(RM_IsDovoveNodeName(LOCAL_HOST, loadLe<HBA_NAME>(NAME)), RM_STATUS_OK);
+    constexpr HBA_NAME NAME = {{0x10, 0, 0x02, 0xD0, 0xF0, 1, 2, 3}};
+    constexpr HBA_NAME SHIFTED_NAME = {{0x10, 0x02, 0xD0, 0xF0, 1, 2, 3, 4}};
+    EXPECT_EQ(RM_IsDovovePort(NAME.wwn), RM_STATUS_OK);
+    EXPECT_EQ(RM_IsDovovePort(SHIFTED_NAME.wwn), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_IsDovoveNodeName(LOCAL_HOST, NAME), RM_STATUS_OK);
 }
 
 TEST_F(Names, ReadsNodeNameFromFabric)

@@ -227,7 +227,8 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
     EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(port->persistLinkDown, 0);
 
-    // The ports of this adapter cannot be disabled.
+    // The adapter of another port does not support the setting. The host cannot boot from this port, so that this is
+    // the only reason for the failure.
     sim::Port& otherPort = dataPort(DIREZOV_G5);
     setFeature(otherPort, FEATURE_PORTDISABLE, 0);
     EXPECT_EQ(setEnabled(otherPort, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -256,14 +257,14 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
             }
         };
         // In the second round, the call also fails when the library repeats it. If the library makes the same call more
-        // than eight times, the test selects only some of these calls, to save time (sampleAbove).
+        // than eight times, the test selects only some of these calls, to save time (maxSimilarCalls).
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
                 .operation = disable,
                 .check = check,
                 .expectedStatus = RM_STATUS_ERROR_BOOT_ENABLED,
-                .sampleAbove = 8,
+                .maxSimilarCalls = 8,
                 .isLasting = isLasting,
             });
     }
@@ -276,7 +277,7 @@ TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
     // check then repeats the change without a failure.
     //
     // If the library makes the same call more than eight times, the test selects only some of these calls, to save time
-    // (sampleAbove).
+    // (maxSimilarCalls).
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {
@@ -300,7 +301,7 @@ TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
             };
             const auto setOppositeState = [&] { port->persistLinkDown = enable == ENABLE; };
             sim::testWithEachCallFailing(
-                {.prepare = setOppositeState, .operation = change, .check = check, .sampleAbove = 8});
+                {.prepare = setOppositeState, .operation = change, .check = check, .maxSimilarCalls = 8});
         }
     }
 }

@@ -142,10 +142,10 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The port is still disabled, and now the agent refuses to enable it. The library does not receive the refusal,
-    // because carryOutWithoutReply() still applies. So it reads the state of the port again. At the first read, the
-    // remote host cannot read the setting, and reports the port as enabled. This must not count as a success. Therefore
-    // the library returns the result of the lost reply: a timeout.
+    // The port is still disabled. Now the agent refuses to enable it, and this reply is lost, too. The library reads
+    // the state of the port. The first read reports the port as enabled, because the remote host cannot read the
+    // setting. The next reads show that the port is still disabled. So the library returns the result of the lost
+    // reply: a timeout.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -179,10 +179,11 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 }
 
-TEST_F(RemotePorts, ReplyAgainAfterReset)
+TEST_F(RemotePorts, AreQueriedAfterResetUntilTheyAreReady)
 {
     // After each reset, the library sends queries until the adapter replies. If the reply to the reset was lost, the
-    // library then also reads the state of the port, until the port is online. The test counts these queries and reads.
+    // library then also reads the state of the port, until the port is online. The test counts these requests.
+    constexpr size_t QUERY = 1, READ = 1;
     const auto resetAndCountFurtherRequests = [&] {
         constexpr size_t RESET_REQUEST = 1;
         EXPECT_EQ(RM_ResetHBA(host, bootPort), RM_STATUS_OK);
@@ -191,30 +192,31 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
         return count;
     };
     agent.replyNormally();
-    EXPECT_EQ(resetAndCountFurtherRequests(), 1u) << "the reset succeeds";
+    EXPECT_EQ(resetAndCountFurtherRequests(), QUERY) << "the reset succeeds";
 
     agent.carryOutWithoutReply(opcodes::RESET);
-    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "the reply is lost";
+    EXPECT_EQ(resetAndCountFurtherRequests(), QUERY + READ) << "the reply is lost";
 
+    // The agent refuses all further resets with one of two codes. For the library, both are the same as a lost reply.
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESOURCES);
-    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "the refusal can mean that the adapter is restarting";
+    EXPECT_EQ(resetAndCountFurtherRequests(), QUERY + READ) << "the refusal can mean that the adapter is restarting";
 
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     limitOrderToNextRequests(opcodes::QUERY_PORT, 2);
-    EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "three queries, of which two get no reply, and one read";
+    EXPECT_EQ(resetAndCountFurtherRequests(), 3 * QUERY + READ)
+        << "three queries, of which two get no reply, and one read";
 
-    // The first two attempts to read the state of the port fail, because the reset is still using the port. So the
-    // library sends one query and three requests for the state.
+    // The first two attempts to read the state of the port fail, because the reset is still using the port.
     for (const char* code : {GENERAL_ERROR, ADAPTER_BUSY}) {
         agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
         refuseToReadState(code, 2);
-        EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "refusal with the code " << code;
+        EXPECT_EQ(resetAndCountFurtherRequests(), QUERY + 3 * READ) << "refusal with the code " << code;
     }
 
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl link " + std::to_string(port(DIREZOV_G5)->board) + " unplugged");
-    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "a port without a link is ready, too";
+    EXPECT_EQ(resetAndCountFurtherRequests(), QUERY + READ) << "a port without a link is ready, too";
 
     // An unknown port does not restart. So the library sends no queries.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};

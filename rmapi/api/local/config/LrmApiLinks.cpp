@@ -30,7 +30,7 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
     if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
-    *size = 0;
+    *size = 0;  // after a failure, the caller receives this size
     // In the mode TRUNK_TWO_LINKS, an adapter with four links has two trunks. `data` must then receive only the links
     // of this port's trunk. But CRM_GetTrunkedSffData() needs the number of a link within the whole adapter.
     uint32_t firstLane = 0;
@@ -38,7 +38,7 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     if (hasTwoTrunks)
         if (const RM_STATUS failed = findFirstLinkOfTrunk(port, firstLane))
             return failed;
-    *size = sizeof(RM_SFF_DATA);
+    *size = sizeof(RM_SFF_DATA);  // the size of the data of one lane, also after each call below
     RM_STATUS status = RM_STATUS_OK;
     bool hasReadAny = false;
     for (uint32_t lane = 0; lane < data->laneCount; ++lane) {

@@ -87,7 +87,8 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
         return failed;
     if (const RM_STATUS failed = readDriverParamsIntoBuffer(GetDriverParams, port, params, count))
         return failed;
-    if (driverType == LINUX_FROM_8)  // this driver can use the same queue depth for all ports
+    // From version 8 on, the driver can use the same queue depth for all ports.
+    if (driverType == LINUX_FROM_8)
         replaceQueueDepthByGlobalValue(port, params, *count);
     return RM_STATUS_OK;
 }

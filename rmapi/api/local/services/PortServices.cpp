@@ -21,7 +21,7 @@ RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     if (status != RM_STATUS_OK && status != HAS_NO_SUCH_PARAMETER)
         return status;
     list->driverValue = value ? *value : 0;
-    return RM_STATUS(GetFabricObject(port, list));
+    return RM_STATUS(GetFabricObject(port, list));  // reads the priority levels of the fabric
 }
 
 // Runs a command of a converged adapter's firmware, and writes its output to a file.

@@ -39,19 +39,18 @@ RM_STATUS convertStoreFailedToConfigurationFailed(RM_STATUS status)
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// Says whether a public function supports older adapters: all that are not SLI-4 Fibre Channel adapters.
-enum class OlderAdapters {
-    SupportedUntilRestart,  // The driver uses the new configuration, but an older adapter cannot save it.
-    NotSupported,           // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
-    NotOffered              // The function returns DHCHAP_STATUS_NOT_OFFERED.
+// Says what a public function does on an older adapter, which is any adapter except for SLI-4 Fibre Channel adapters.
+enum class OnOlderAdapter {
+    Succeed,             // The driver uses the change until the host restarts. An older adapter cannot save it.
+    ReturnNotSupported,  // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED
+    ReturnNotOffered     // DHCHAP_STATUS_NOT_OFFERED
 };
 
 // Says for which ports a function acquires the semaphores.
 enum class LockedPorts { OnlyThis, AllOfAdapter };
 
 // Converts the parameter `flag` of the functions that read DH-CHAP entries and DH-CHAP secrets. Callers normally pass
-// 0. The driver defines what other values mean. With such a value, these functions acquire the semaphores of all ports
-// of the adapter.
+// 0. Only the driver defines what other values mean. They may concern all ports of the adapter, so lock all ports.
 LockedPorts getPortsToLockWhileReading(uint8_t flag)
 {
     return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
@@ -95,23 +94,22 @@ public:
     int board() const { return m_board; }
     bool canSaveConfiguration() const { return !m_isOlderAdapter; }
 
-    // Returns RM_STATUS_OK if the port supports the called public function. `olderAdapters` says whether this function
-    // supports older adapters.
-    RM_STATUS checkDhchapSupport(OlderAdapters olderAdapters) const
+    // Returns RM_STATUS_OK if the port supports the called public function.
+    RM_STATUS checkDhchapSupport(OnOlderAdapter onOlderAdapter) const
     {
-        if (m_isOlderAdapter && olderAdapters == OlderAdapters::NotOffered)
+        if (m_isOlderAdapter && onOlderAdapter == OnOlderAdapter::ReturnNotOffered)
             return DHCHAP_STATUS_NOT_OFFERED;
         if (m_board < 0)
             return RM_STATUS_ERROR_INVALID_HANDLE;
-        const bool isUnsupported =
-            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isOlderAdapter && olderAdapters == OlderAdapters::NotSupported);
+        const bool isUnsupported = lacksFeature(m_port, FEATURE_DHCHAP) ||
+                                   (m_isOlderAdapter && onOlderAdapter == OnOlderAdapter::ReturnNotSupported);
         return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
     }
 
-    // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which reads
-    // the configuration. Returns the result of work().
+    // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which does
+    // not change the configuration. Returns the result of work().
     template <typename Work>
-    RM_STATUS readUnderSemaphores(LockedPorts lockedPorts, Work work) const
+    RM_STATUS runUnderSemaphores(LockedPorts lockedPorts, Work work) const
     {
         constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;  // see runWithSemaphoresOfAllPorts()
         if (lockedPorts == LockedPorts::AllOfAdapter)
@@ -344,11 +342,12 @@ try {
 // ---- Entries
 
 // Lists the entries of the DH-CHAP configuration. list->selector says whether the list contains all entries, those of
-// one port, or the entry of one pair of ports. `flag` is passed on to the driver, which defines its meaning.
+// one port, or the entry of one pair of ports. `flag` is an option of the driver, and normally 0. With any other value,
+// this function locks all ports of the adapter.
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotSupported))
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
@@ -367,7 +366,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
         copyLocalAndRemotePortNames(found->entries[0], list->entries[0]);
     }
 
-    const RM_STATUS failed = request.readUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
+    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
@@ -384,7 +383,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Succeed))
         return refused;
     return changeAndSaveDhchapEntries(request, list, copyAuthenticationSettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
@@ -394,7 +393,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Succeed))
         return refused;
     const auto deleteEntries = [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
@@ -415,7 +414,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotSupported))
         return refused;
     return request.changeUnderSemaphores(
         [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
@@ -425,7 +424,7 @@ RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotSupported))
         return refused;
     if (const RM_STATUS refused = checkDhchapIsOffOnAdapter(request.board()))
         return refused;
@@ -436,15 +435,16 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 
 // ---- Secrets
 
-// Reads the secrets of a pair of ports. `flag` is passed on to the driver, which defines its meaning.
+// Reads the secrets of a pair of ports. `flag` is an option of the driver, and normally 0. With any other value, this
+// function locks all ports of the adapter.
 RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotSupported))
         return refused;
-    const RM_STATUS failed = request.readUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
+    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
@@ -459,7 +459,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Succeed))
         return refused;
     return request.changeUnderSemaphores([&] {
         const RM_STATUS status =
@@ -475,10 +475,10 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
 RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotOffered))
         return refused;
     // The authentication does not change the configuration, so the semaphore of this port is enough.
-    return request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
+    return request.runUnderSemaphores(LockedPorts::OnlyThis, [&] {
         return request.traceAndConvert("KDL_InitiateAuthentication",
                                        KDL_InitiateAuthentication(request.board(), port, entity));
     });
@@ -487,11 +487,11 @@ RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotOffered))
         return refused;
     if (!state)
         return RM_STATUS_ERROR;
-    const RM_STATUS status = request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
+    const RM_STATUS status = request.runUnderSemaphores(LockedPorts::OnlyThis, [&] {
         return request.traceAndConvert("KDL_GetAuthStatus", KDL_GetAuthStatus(request.board(), state));
     });
     if (status == RM_STATUS_OK)

@@ -12,20 +12,20 @@ RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_L
     return RIZ_GetLunList(port, target, int(selector), list);
 }
 
-// Not supported for ports of this host.
+// Not supported for ports of this host: RIZ_SetLunMask() changes nothing, and always returns a failure.
 RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
                          uint32_t operation)
 {
     return RIZ_SetLunMask(port, target, scope, firstLun, count, operation);
 }
 
-// Not supported for ports of this host.
+// Not supported for ports of this host: RIZ_GetLunUnMaskByHba() always returns a failure.
 RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return RIZ_GetLunUnMaskByHba(port, int(selector), reinterpret_cast<uint32_t*>(unmasked));
 }
 
-// Not supported for ports of this host.
+// Not supported for ports of this host: RIZ_GetLunUnMaskByTarget() always returns a failure.
 RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
     return RIZ_GetLunUnMaskByTarget(port, target, int(selector), reinterpret_cast<uint32_t*>(unmasked));

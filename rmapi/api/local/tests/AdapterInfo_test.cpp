@@ -410,8 +410,9 @@ TEST(AdapterInfoFlags, DependOnTheModel)
 
 TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 {
-    // The product data and the HBA API can both contain the model. If both are empty, the adapter gets the usual name
-    // for its family.
+    // The product data and the HBA API can both contain the model. If neither contains it, the adapter gets the usual
+    // name for its family. The test also covers two forms of a missing model: an empty attribute (VpdModelName), and a
+    // missing attribute (Model).
     const struct {
         const char *inProductData, *inHbaApi, *expected;
     } rows[] = {
@@ -521,7 +522,7 @@ TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
     EXPECT_EQ(tryToDescribe(request), RM_STATUS(HBA_STATUS_ERROR_ILLEGAL_INDEX));
     request.adapterIndex = MISSING_PORT;
     EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
-    request.word2 = 0;
+    request.word2 = 0;  // and not REQUIRED_VALUE
     EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NO_LOCAL_HBA) << "the request lacks the required value";
 }
 
@@ -569,7 +570,7 @@ TEST_F(AdapterInfo, ReturnsTheAttributesOfAPortInTheFabric)
         sim::injectFault({.call = "HBA_GetDiscoveredPortAttributes",
                           .times = failureCount,
                           .result = int(failure),
-                          .takesEffect = true});
+                          .callTakesEffect = true});
         attributes = {};
         const RM_DiscoveredPort request{
             .adapterIndex = uint32_t(port->hbaIndex), .word2 = REQUIRED_VALUE, .portIndex = SECOND_STORAGE_PORT};

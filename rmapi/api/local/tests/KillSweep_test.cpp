@@ -28,7 +28,8 @@ TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
     // Between these two calls, the adapter is offline. So it is online only if the process was killed before the first
     // call took effect, or after the second call took effect.
     const auto check = [&](const sim::Outcome& outcome) {
-        EXPECT_EQ(outcome.status, RM_STATUS_OK);
+        EXPECT_EQ(outcome.status, RM_STATUS_OK)
+            << "the next process must be able to read the attributes of the adapter";
         const bool wasFirstCall = outcome.callsBefore == 0;
         const bool mustBeOnline = wasFirstCall ? !outcome.tookEffect : outcome.tookEffect;
         EXPECT_EQ(isOnline(), mustBeOnline);
@@ -44,7 +45,8 @@ TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
     // the adapter. After each kill, the port must come back into service, and the next dump must succeed.
     const auto dump = [&] { return RM_GenerateDump({}, wwpnOf(adapter)); };
     const auto check = [&](const sim::Outcome& outcome) {
-        EXPECT_EQ(outcome.status, RM_STATUS_OK);
+        EXPECT_EQ(outcome.status, RM_STATUS_OK)
+            << "the next process must be able to read the attributes of the adapter";
         EXPECT_TRUE(isOnline());
         EXPECT_EQ(dump(), RM_STATUS_OK);
     };

@@ -117,10 +117,9 @@ void changeSettingsAndAddResults(Results& results, const HBA_NAME& port)
         addStatus(std::string("set ") + name, RM_SetFwParam(LOCAL_HOST, port, &param));
     }
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
+    const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
     addStatus("set x86", RM_SetBootParamsX86(LOCAL_HOST, port, &x86));
     addStatus("set EFI", RM_SetBootParamsEFI_V2(LOCAL_HOST, port, &efi));
-    efi.Nvme = {};
     addStatus("set EFI without NVMe", RM_SetBootParamsEFI(LOCAL_HOST, port, &efi.Efi));
     constexpr uint8_t ENABLED = 1;
     addStatus("enable boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, ENABLED));

@@ -111,7 +111,8 @@ TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
         simulatedAdapters().restoreInitialState();
 
         // The first process changes the names, for which the adapter must go offline. After that, three attempts to
-        // bring the adapter back fail. As a last resort, the process resets the adapter.
+        // bring the adapter back fail: KDL_SetDumpEnv() returns the new state of the adapter, and KDL_ENV_WARM_START is
+        // not online. As a last resort, the process resets the adapter, which succeeds or fails.
         ChildProcess first([&] {
             RM_InitLib();
             constexpr uint32_t CALLS_TO_GO_OFFLINE = 3, ATTEMPTS_TO_GO_ONLINE = 3;
@@ -119,8 +120,9 @@ TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
                               .skip = CALLS_TO_GO_OFFLINE,
                               .times = ATTEMPTS_TO_GO_ONLINE,
                               .result = KDL_ENV_WARM_START});
-            sim::injectFault(
-                {.call = "KDL_ResetAdapter", .result = canBeReset ? KDL_OK : KDL_FAILED, .takesEffect = canBeReset});
+            sim::injectFault({.call = "KDL_ResetAdapter",
+                              .result = canBeReset ? KDL_OK : KDL_FAILED,
+                              .callTakesEffect = canBeReset});
             EXPECT_EQ(changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
             EXPECT_EQ(isInService(port), canBeReset);
         });

@@ -53,11 +53,11 @@ void acquireAndReleaseSemaphore(HBA_NAME port)
 }
 
 // The process of the tests must not start the library, because each child process shall start it for the first time.
-class KilledHolder : public AdapterTest {
+class PortRecovery : public AdapterTest {
 protected:
     static constexpr uint8_t NO_MARKS = 0;
 
-    KilledHolder()
+    PortRecovery()
     {
         for (const uint16_t kind : {PELLIX, DIREZOV_G6, TAMREL})
             setMarks(port(kind), NO_MARKS);
@@ -119,7 +119,7 @@ protected:
 
 }  // namespace
 
-TEST_F(KilledHolder, OfSemaphoreLeavesPortThatNextProcessBringsBackIntoService)
+TEST_F(PortRecovery, BringsPortBackWhenNextProcessAcquiresIt)
 {
     // Each row is an operation that takes the port out of service. The process is killed during the given call. At this
     // point, the port is out of service.
@@ -153,7 +153,7 @@ TEST_F(KilledHolder, OfSemaphoreLeavesPortThatNextProcessBringsBackIntoService)
     }
 }
 
-TEST_F(KilledHolder, OfSemaphoreLeavesPortThatThirdProcessRepairsIfSecondIsKilled)
+TEST_F(PortRecovery, SucceedsInThirdProcessIfFirstTwoAreKilled)
 {
     // The first process is killed during a test. The second process is killed while it ends this test. The third
     // process must bring the port back.
@@ -164,7 +164,7 @@ TEST_F(KilledHolder, OfSemaphoreLeavesPortThatThirdProcessRepairsIfSecondIsKille
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryIfPortIsAlreadyBackInService)
+TEST_F(PortRecovery, IsNotNecessaryIfPortIsAlreadyBackInService)
 {
     // A process is killed during a loopback test.
     const sim::Port& port = this->port(DIREZOV_G6);
@@ -181,14 +181,15 @@ TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryIfPortIsAlreadyBackInService)
     EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesOneRecoveryAttemptAndNoAdditionalReset)
+TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
 {
     // Two ports are out of service after a test: a port of an SLI-3 adapter in its dump environment, and a port of an
-    // SLI-4 adapter in loopback mode. The faults let each attempt to end these states fail: KDL_SetDumpEnv() returns
-    // the state that the adapter has reached, and KDL_ENV_WARM_START is not the state "online". The next holder must
-    // not reset the ports.
+    // SLI-4 adapter in loopback mode.
     killDuring(port(PELLIX), runSelfTest, {.command = RUN_SELF_TEST});
     killDuring(port(DIREZOV_G6), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+
+    // The next holder fails to end these states, and must not reset the ports. KDL_SetDumpEnv() returns the new state
+    // of the adapter, which is not online.
     sim::injectFault({.call = "KDL_SetDumpEnv", .times = sim::ALL_CALLS, .result = KDL_ENV_WARM_START});
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     for (const uint16_t kind : {PELLIX, DIREZOV_G6}) {
@@ -220,7 +221,7 @@ TEST_F(KilledHolder, OfSemaphoreCausesOneRecoveryAttemptAndNoAdditionalReset)
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 2u);
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesNoCallsToAdapterIfPortWasInService)
+TEST_F(PortRecovery, MakesNoCallsToAdapterIfPortWasInService)
 {
     // The first process is killed during a test, so the port is out of service. The second process brings the port back
     // when it acquires the port. After that, it is killed while it reads counters.
@@ -234,7 +235,7 @@ TEST_F(KilledHolder, OfSemaphoreCausesNoCallsToAdapterIfPortWasInService)
     EXPECT_EQ(sim::callCount(port->board), 0u);
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesResetOnlyIfPortHasNoLink)
+TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
 {
     using enum sim::LinkState;
     using enum sim::AdapterState;
@@ -242,17 +243,16 @@ TEST_F(KilledHolder, OfSemaphoreCausesResetOnlyIfPortHasNoLink)
     // The adapter of this test has no FCoE chip, so a process cannot leave it with the mark IN_CHIP_MAINTENANCE.
     constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
-    // Each case sets the marks and the state that a killed process has left. Without other values, the link is down,
-    // and the adapter is online. The next holder must reset the port `resetCount` times, and clear all marks except
-    // `remainingMarks`. KERNEL_WRITTEN always remains: it is a note for the next firmware download, and does not mean
-    // that the port is out of service.
+    // The marks of a port say what the killed process was doing. Each case sets the marks and the state of the port,
+    // and then runs the next holder.
     const struct {
         const char* title;
-        uint8_t marks, remainingMarks = NO_MARKS;
+        uint8_t marks;
+        uint8_t remainingMarks = NO_MARKS;  // after the recovery
         sim::LinkState link = Down;
         sim::AdapterState adapter = Online;
         sim::Fault fault = NO_FAULT;
-        uint32_t resetCount = 0;
+        uint32_t resetCount = 0;  // how many times the next holder must reset the port
     } cases[] = {
         {.title = "link test", .marks = IN_LINK_TEST, .resetCount = 1},
         {.title = "pending reset", .marks = RESET_DUE, .resetCount = 1},
@@ -274,6 +274,7 @@ TEST_F(KilledHolder, OfSemaphoreCausesResetOnlyIfPortHasNoLink)
         {.title = "adapter offline because of exclusive access",
          .marks = IN_EXCLUSIVE_ACCESS | RESET_DUE,
          .adapter = Offline},
+        // KERNEL_WRITTEN is only a note for the next firmware download.
         {.title = "mark that does not mean out of service", .marks = KERNEL_WRITTEN, .remainingMarks = KERNEL_WRITTEN},
     };
     const sim::Port& port = this->port(DIREZOV_G6);
@@ -293,8 +294,9 @@ TEST_F(KilledHolder, OfSemaphoreCausesResetOnlyIfPortHasNoLink)
     }
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryWhileAnotherProcessTestsTheLink)
+TEST_F(PortRecovery, DoesNotBeginWhileAnotherProcessTestsTheLink)
 {
+    // The port has the mark of a link test.
     const sim::Port& port = this->port(DIREZOV_G6);
     setMarks(port, IN_LINK_TEST);
     setLinkDown(port);
@@ -302,18 +304,20 @@ TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryWhileAnotherProcessTestsTheLink)
     // This process tests the link, and therefore has the lock of the link test. Another process that acquires the port
     // must not end this test.
     {
-        const SlotLock linkTest(SlotLock::FIRST_LINK_TEST_SLOT + port->board, SlotLock::Clock::now());
+        const SlotLock::Clock::time_point doNotWait = SlotLock::Clock::now();
+        const SlotLock linkTest(SlotLock::FIRST_LINK_TEST_SLOT + port->board, doNotWait);
         ASSERT_EQ(linkTest.state(), SlotLock::State::Held);
         runNextHolder(port);
         EXPECT_EQ(sim::callCount(port->board), 0u);
     }
 
-    // The lock is released, but the port is still marked. The next holder brings it back.
+    // The lock is released, but the port still has the mark, as if the process had been killed. The next holder brings
+    // the port back.
     runNextHolder(port);
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(KilledHolder, OfSemaphoreCausesSecondRecoveryAttemptAfterTenSeconds)
+TEST_F(PortRecovery, MakesSecondAttemptAfterTenSeconds)
 {
     using Clock = std::chrono::steady_clock;
     const sim::Port& port = this->port(DIREZOV_G6);

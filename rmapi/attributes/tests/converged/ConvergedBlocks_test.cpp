@@ -51,8 +51,8 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
     return RM_STATUS_OK;
 }
 
-// ---- Groups of attributes. Several attribute blocks contain them, always in this order.
-// Comments in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaHbaAttr558.
+// ---- Groups of attributes. The attribute blocks contain them in this order.
+// AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp have better names for attributes such as CnaHbaAttr558.
 
 // These groups are in the attribute block of an adapter, which buildHbaAttributes() builds.
 static const Tags MODEL_AND_FIRMWARE = {SerialNumber,    Model,           ModelDescription,
@@ -68,12 +68,22 @@ static const Tags PCI_FUNCTION = {VendorId,          NumberOfPorts, DeviceId,   
                                   FamilyCode,        FunctionType,  CnaHbaAttr558,  PciBusNumber,
                                   PciFunctionNumber, CnaHbaAttr559, CnaHbaAttr595,  SubsystemDeviceId,
                                   SubsystemVendorId, RevisionId,    FirmwareStatus, AttributeLevel};
+// Only NIC functions have these two groups.
+static const Tags NETWORK_BOOT = {NicHbaAttr592, NicHbaAttr593, BootBiosState};
+static const Tags CONTROLLER = {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570};
 
 // These groups are in the attribute block of a port, which buildPortAttributes() builds.
+constexpr uint16_t MAX_MTU = CnaPortAttr784, PERMANENT_MAC_ADDRESS = CnaPortText804;
+constexpr uint16_t ISCSI_LDTO = CnaPortAttr785, ISCSI_DEFAULT_ETO = CnaPortAttr786,
+                   ISCSI_MAX_CDB_LENGTH = CnaPortAttr801;
 static const Tags VNIC = {CnaPortAttr818, CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822};
 static const Tags LINK = {PortState,      PhysicalPortState, CnaPortText842, CnaPortAttr852,
                           CnaPortAttr866, ForcedLinkSpeed,   CnaPortAttr850, CnaPortAttr851,
                           CnaPortText847, CnaPortText848,    PortSpeedText};
+// The name, the MTU, the addresses and the capabilities of a network interface. Only NIC functions have this group.
+static const Tags NETWORK_INTERFACE = {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
+                                       NicPortText809, SriovState,     NicPortText810, NicPortText811, NicPortText812,
+                                       NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843};
 
 // This group is in the attribute block that identifies a port to other hosts. buildDiscoveryAttributes() builds it.
 static const Tags IDENTITY = {HostName,     Manufacturer,     SerialNumber,      Model,
@@ -127,33 +137,26 @@ protected:
 
 TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
 {
-    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain. Comments
-    // in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaPortAttr784.
+    // Constants such as CARD are groups of attributes (see the top of this file).
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
-    const Tags networkBoot = {/* available types: */ NicHbaAttr592, /* selected type: */ NicHbaAttr593, BootBiosState};
-    const Tags controller = {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570};  // its name, type and limits
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
                                        DRIVER_AND_HARDWARE,
-                                       networkBoot,
+                                       NETWORK_BOOT,
                                        BOOT_IMAGES,
                                        CARD,
                                        PCI_FUNCTION,
-                                       controller,
+                                       CONTROLLER,
                                        {ExtendedAttrSupport}});
     EXPECT_EQ(toNames(adapter.tags()), toNames(adapterTags));
     EXPECT_EQ(adapter.bytes(MacAddress), std::vector(THIRD_NIC.wwn, std::end(THIRD_NIC.wwn)));
     EXPECT_EQ(adapter.text(SerialNumber), "KZ50217001");
     EXPECT_EQ(adapter.number(VendorId), CNA_PCI_VENDOR_ID);
 
-    // The name, the MTU, the addresses and the capabilities of the network interface
-    const Tags networkInterface = {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
-                                   NicPortText809, SriovState,     NicPortText810, NicPortText811, NicPortText812,
-                                   NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843};
     const Tags portTags =
-        joinTags({{PortWWN, CnaPortAttr784, CNAType, PortSupportedSpeed, CnaPortText804, MacAddressText},
+        joinTags({{PortWWN, MAX_MTU, CNAType, PortSupportedSpeed, PERMANENT_MAC_ADDRESS, MacAddressText},
                   VNIC,
-                  networkInterface,
+                  NETWORK_INTERFACE,
                   LINK,
                   {MinBandwidthText, MaxBandwidthText, VepaState}});
     EXPECT_EQ(toNames(buildBlock(THIRD_NIC, buildPortAttributes).tags()), toNames(portTags));
@@ -180,8 +183,7 @@ TEST_F(ConvergedBlocks, BlocksOfRoceFunctionContainTheAttributesOfNicFunctions)
 
 TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 {
-    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain. Comments
-    // in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaPortAttr784.
+    // Constants such as CARD are groups of attributes (see the top of this file).
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
                                        DRIVER_AND_HARDWARE,
@@ -191,10 +193,8 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
                                        {ExtendedAttrSupport}});
     EXPECT_EQ(toNames(buildBlock(ISCSI_FUNCTION, buildHbaAttributes).tags()), toNames(adapterTags));
 
-    // CnaPortAttr784 is the largest MTU. CnaPortAttr785, CnaPortAttr786 and CnaPortAttr801 are properties of iSCSI.
-    // CnaPortText804 is the permanent MAC address.
-    const Tags portTags = joinTags({{PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType},
-                                    {PortSupportedSpeed, CnaPortAttr801, CnaPortText804, MacAddressText},
+    const Tags portTags = joinTags({{PortWWN, MAX_MTU, ISCSI_LDTO, ISCSI_DEFAULT_ETO, CNAType},
+                                    {PortSupportedSpeed, ISCSI_MAX_CDB_LENGTH, PERMANENT_MAC_ADDRESS, MacAddressText},
                                     VNIC,
                                     {IscsiBootBiosState},
                                     LINK,
@@ -291,12 +291,13 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     const Tags lastTags(port.end() - long(counters.size()), port.end());
     EXPECT_EQ(toNames(lastTags), toNames(counters));
 
-    // The statistics contain the counters with the prefix CnaStat in place of ErrorFrames. The expected values are the
-    // counters EMI10GEventCounter and PHYFrameCounter of the simulated port (converged_service.tree).
+    // The statistics contain the counters with the prefix CnaStat in place of ErrorFrames. converged_service.tree
+    // defines the values of the simulated counters.
+    constexpr uint64_t EVENT_COUNTER = 9, FRAME_COUNTER = 5000000022;
     const Block statistics = buildBlock(fcoe, buildStatistics);
     EXPECT_FALSE(statistics.hasTag(ErrorFrames));
-    EXPECT_EQ(statistics.number(CnaStat1062), 9u);
-    EXPECT_EQ(statistics.number(CnaStat1063), 5000000022u);
+    EXPECT_EQ(statistics.number(CnaStat1062), EVENT_COUNTER);
+    EXPECT_EQ(statistics.number(CnaStat1063), FRAME_COUNTER);
     constexpr uint32_t HAS_MORE_COUNTERS = 2;
     EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(ExtendedAttrSupport), HAS_MORE_COUNTERS);
 }

@@ -163,12 +163,12 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    // These commands print the tags of nodes. A tag is the number of a node in the management service. The initiator
-    // has two targets, `database` and `archive`, and the dead adapter has no ports. Unlike the other lists, the list of
+    // These commands print the tags of nodes. A tag is the number of a node in the management service. `initiator` has
+    // two targets, `database` and `archive`, and the dead adapter has no ports. Unlike the other lists, the list of
     // channels begins with the number of channels.
     const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
     const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
-    EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n" + firstTarget + secondTarget);
+    EXPECT_EQ(outputOf(LIST_TARGETS, initiator), "Targets:\n" + firstTarget + secondTarget);
     EXPECT_EQ(outputOf(LIST_PORTS, DEAD_ADAPTER),
               "PDisco HBAs:\n"
               " No instances found\n");
@@ -527,10 +527,11 @@ TEST_F(Console, ReportsEachFailedCallOfAChange)
 TEST_F(Console, PrintsNoSecret)
 {
     // Set the name and the secret of the initiator, and the name and the secret of its targets. Both secrets begin with
-    // "secret-". The listing contains eight asterisks in place of each secret.
-    ASSERT_EQ(run(SET_INITIATOR_CHAP, INITIATOR, {"Mutual CHAP", "one,secret-12345,other,secret-123456789"}),
+    // "secret-". The listing contains eight asterisks in place of each secret. The single asterisk after a name only
+    // means that the field can be changed.
+    ASSERT_EQ(run(SET_INITIATOR_CHAP, initiator, {"Mutual CHAP", "one,secret-12345,other,secret-123456789"}),
               RM_STATUS_OK);
-    EXPECT_THAT(outputOf(GET_INITIATOR, INITIATOR),
+    EXPECT_THAT(outputOf(GET_INITIATOR, initiator),
                 AllOf(testing::ContainsRegex("InitiatorSecret\\* += \\*{8}\n.*other\n  "
                                              "TargetSecret\\* += \\*{8}\n"),
                       Not(HasSubstr("secret-"))));

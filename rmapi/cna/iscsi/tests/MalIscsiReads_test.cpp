@@ -23,7 +23,8 @@ RM_STATUS readSettingsAndReturnStatus(RM_STATUS (*read)(int32_t, Record*), int32
 template <typename Entry>
 RM_STATUS readSettingsAndReturnStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
 {
-    uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
+    constexpr uint32_t ENOUGH_FOR_EACH_LIST = MAL_MAX_SEND_TARGET_PORTALS;  // the longest list
+    uint32_t count = ENOUGH_FOR_EACH_LIST;
     return read(node, &count, std::vector<Entry>(count).data());
 }
 

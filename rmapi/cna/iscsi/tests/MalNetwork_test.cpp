@@ -202,6 +202,7 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .status = RM_STATUS_OK,
          .requests = "DefaultGateway=192.168.20.9",
          .after = "DefaultGateway=192.168.20.9"},
+        // The library writes the gateway before the address. So the gateway must fit the old address, 192.168.20.5.
         {.title = "gateway outside the subnet",
          .change = "gateway=10.0.0.1 address=10.0.0.2",
          .status = RM_STATUS_ERROR_PARAM_VALUE,
@@ -231,9 +232,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .status = RM_STATUS_OK,
          .requests = "AutoAssignDisable(~) DeleteDefaultIpv6Gateway()",
          .after = "IPv6Configuration/DefaultIPv6Gateway=::"},
-        // If the caller changes one of the three IPv6 addresses, the library writes all three. The other two are
-        // written
-        // with their present values.
+        // If the caller changes one of the three IPv6 addresses, the library writes all three. The other two keep their
+        // present values.
         {.title = "IPv6 gateway and one of three IPv6 addresses",
          .change = "ipv6=1 gateway6=fd20::2 second6=fd22::9",
          .status = RM_STATUS_OK,

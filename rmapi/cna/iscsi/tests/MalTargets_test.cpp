@@ -21,6 +21,7 @@ constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
                                         .InitiatorSecret = "initiator-secret",
                                         .TargetCHAPName = "vault",
                                         .TargetSecret = "vault-secret"};
+constexpr char NODE_ITSELF[] = "";  // for listUnreadProperties(), which receives the paths of nodes below a node
 constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = MAL_NOT_GIVEN, .value = MAL_NOT_GIVEN};
 
 // The status of an operation, and the writes and actions that the service received, for example "ETO=30".
@@ -34,7 +35,8 @@ protected:
     // The initiator has two targets, "database" (with a session) and "archive", and one discovery portal.
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);
     const int32_t database = node("Target2").tag(), archive = node("Target5").tag();
-    const int32_t session = node("Target2/Session0").tag(), portal = node("Discovery/SendTargetPortal1").tag();
+    const int32_t databaseSession = node("Target2/Session0").tag(),
+                  discoveryPortal = node("Discovery/SendTargetPortal1").tag();
     MAL_AddTargetRequest newTarget = {.name = "iqn.2001-04.com.example:vault",
                                       .address = VAULT_ADDRESS,
                                       .PortNumber = 3262,
@@ -50,7 +52,8 @@ TEST_F(MalTargets, ReadsTheIscsiFunctionAndItsStatisticsAndDisablesItsBootBios)
     // Read the iSCSI function of the simulated adapter. `physical` is its tag.
     auto all = createRecordFilledWith0x55<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
-    EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {NODE_ITSELF, "PCI", "Driver"}), Names{})
+        << "all properties must be read";
     EXPECT_EQ(all.DefaultETO, 90);
     EXPECT_EQ(all.LDTO, 25);
     EXPECT_EQ(all.iSCSIBIOSEnable, 1);
@@ -92,9 +95,9 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     // Read all properties. Those that have not been written have the values of the simulated initiator.
     auto all = createRecordFilledWith0x55<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
-    // The call must have read all properties of the initiator's node, whose path is "", and of these nodes below it.
-    EXPECT_EQ(listUnreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
-                                              "InitiatorLoginOptions/Authentication"}),
+    // The call must have read all properties of the initiator's node, and of these nodes below it.
+    EXPECT_EQ(listUnreadProperties(node(""), {NODE_ITSELF, "InitiatoriSCSIName", "InitiatorDefaultLoginOptions",
+                                              "iSCSIQoS", "InitiatorLoginOptions/Authentication"}),
               Names{})
         << "all properties must be read";
     EXPECT_STREQ(all.name.InitiatoriSCSIName, newName.InitiatoriSCSIName);
@@ -126,11 +129,11 @@ TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
     // The service also refuses the value "Maybe" of the option InitialR2T. InitialR2T is the only option for which the
     // library does not report a refusal (see MalInitiator.h).
     const MAL_LoginOptions wrongR2T = {.InitialR2T = "Maybe", .ImmediateData = "No"};
-    EXPECT_EQ(getStatusAndRequests(MAL_SetSendTargetPortalLoginOptions(portal, &wrongR2T)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetSendTargetPortalLoginOptions(discoveryPortal, &wrongR2T)),
               Result(RM_STATUS_OK, "ImmediateData=No InitialR2T=Maybe"));
 
     MAL_SendTargetPortalProperties properties{};
-    ASSERT_EQ(MAL_GetSendTargetPortalProperties(portal, &properties), RM_STATUS_OK);
+    ASSERT_EQ(MAL_GetSendTargetPortalProperties(discoveryPortal, &properties), RM_STATUS_OK);
     EXPECT_STREQ(properties.login.ImmediateData, "No");
     EXPECT_STREQ(properties.auth.AuthenticationMethod, "None");
 }
@@ -201,15 +204,17 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     EXPECT_EQ(portals[1].PortNumber, 3262);
     EXPECT_EQ(portals[1].flags, MAL_IPV6);
 
-    // Delete the old portal. It cannot be deleted again, and only the new portal remains.
-    EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), RM_STATUS_OK);
-    EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), RM_STATUS_ERROR_PARAM_VALUE);
+    // Delete the old portal, which has an IPv4 address. It cannot be deleted again, and only the new portal remains.
+    // The service stores the short form of its address, VAULT_IPV6.
+    EXPECT_EQ(MAL_DelSendTargetPortal(initiator, discoveryPortal), RM_STATUS_OK);
+    EXPECT_EQ(MAL_DelSendTargetPortal(initiator, discoveryPortal), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(node("Discovery").childrenOfType("SendTargetPortal").front()->text("IpAddress"), "fd20::70");
 }
 
 TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
 {
-    // Add portals to the initiator and to a target: more than the buffers below can hold.
+    // Add portals to the initiator and to the target `archive`, whose node is "Target5": more than the buffers below
+    // can hold.
     for (uint32_t port = 1; port < 200; ++port) {
         service::addSendTargetPortal(node(""), {"10.0.0.1", port});
         service::addTargetPortal(node("Target5"), {"10.0.0.1", port});
@@ -281,11 +286,11 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     // The target gets a second portal, and a new time-out (ETO).
     const MAL_TargetPortal secondPortal = {.address = VAULT_ADDRESS, .TargetPortNumber = 3260};
     const MAL_TargetPortal portalWithoutPort = {.address = VAULT_ADDRESS, .TargetPortNumber = NO_PORT};
-    const int32_t eto = 30;
+    const int32_t timeOut = 30;
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &portalWithoutPort), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_ERROR_DUPLICATE);
-    EXPECT_EQ(MAL_SetTargetProperties(target, &eto), RM_STATUS_OK);
+    EXPECT_EQ(MAL_SetTargetProperties(target, &timeOut), RM_STATUS_OK);
 
     // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too. "~" stands for a parameter
     // that the library omits.
@@ -298,7 +303,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
 
     // With the right secret, the initiator logs in to the second portal. The request does not have the flag MAL_IPV6,
-    // so the library uses the IPv4 address of VAULT_ADDRESS.
+    // so the library uses the IPv4 address of VAULT_ADDRESS. `value` is a number that the library only passes on.
     const MAL_LoginRequest login = {
         .address = VAULT_ADDRESS, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
@@ -313,7 +318,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     ASSERT_EQ(MAL_GetTargetProperties(target, &all), RM_STATUS_OK);
     EXPECT_STREQ(all.TargetAlias, "Vault");
     EXPECT_STREQ(all.auth.InitiatorSecret, "initiator-secret");
-    EXPECT_EQ(all.ETO, eto);
+    EXPECT_EQ(all.ETO, timeOut);
     EXPECT_STREQ(all.portals[0].address.v6.text, VAULT_IPV6);
     EXPECT_EQ(all.portals[0].PortalGroupTag, 14);
     EXPECT_EQ(all.portals[1].PortalGroupTag, 13);
@@ -331,7 +336,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 
     // When the host no longer boots from the session, the session can be closed, and then the target can be deleted.
     EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, NO_BOOT), RM_STATUS_OK);
-    EXPECT_EQ(MAL_TargetLogout(target, session), RM_STATUS_ERROR_PARAM_VALUE) << "the session of another target";
+    EXPECT_EQ(MAL_TargetLogout(target, databaseSession), RM_STATUS_ERROR_PARAM_VALUE)
+        << "the session of another target";
     EXPECT_EQ(MAL_TargetLogout(target, openSession), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_ERROR_PARAM_VALUE);
@@ -340,13 +346,13 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 
 TEST_F(MalTargets, ReadsASessionAndALun)
 {
-    // Read the session. All its properties must be read.
+    // Read the session, and all nodes below it.
     auto all = createRecordFilledWith0x55<MAL_SessionProperties>();
-    ASSERT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
-    EXPECT_EQ(
-        listUnreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
-                                                        "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
-        Names{})
+    ASSERT_EQ(MAL_GetSessionProperties(databaseSession, &all), RM_STATUS_OK);
+    EXPECT_EQ(listUnreadProperties(node("Target2/Session0"),
+                                   {NODE_ITSELF, "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
+                                    "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
+              Names{})
         << "all properties must be read";
     const MAL_Connection& connection = all.connections[0];
     EXPECT_EQ(all.ISID, 0x4002D0F00001u);
@@ -369,9 +375,9 @@ TEST_F(MalTargets, ReadsASessionAndALun)
 
     // A session can be read without statistics, but not without the address of the target.
     hideNameFromClients("CmdPdus");
-    EXPECT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
+    EXPECT_EQ(MAL_GetSessionProperties(databaseSession, &all), RM_STATUS_OK);
     service.injectFault({.verb = "get", .name = "DestinationIPAddress", .times = 1});
-    EXPECT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_GetSessionProperties(databaseSession, &all), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(MalTargets, ReadsAnIpv6Connection)
@@ -438,7 +444,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
                           noChap = {.AuthenticationMethod = "None"};
     const MAL_PortalRequest request = {.address = VAULT_ADDRESS, .PortNumber = 3260};
     const MAL_TargetPortal secondPortal = {.address = VAULT_ADDRESS, .TargetPortNumber = 3260};
-    const int32_t enableBios = 1, eto = 1;
+    const int32_t enableBios = 1, timeOut = 1;
     testWithEachCallFailing({
         {"enable BIOS", [&] { return MAL_SetiSCSIPhysicalProperties(physical, &enableBios); }},
         {"set name", [&] { return MAL_SetiSCSILogicalProperties(initiator, &name); }},
@@ -447,11 +453,11 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
          .operation = [&] { return MAL_SetiSCSILoginOptions(initiator, &options); },
          .tolerated = {"set InitialR2T"}},
         {"CHAP of a target", [&] { return MAL_SetTargetAuthOptions(archive, &otherName); }},
-        {"CHAP of a portal", [&] { return MAL_SetSendTargetPortalAuthOptions(portal, &VAULT_CHAP); }},
+        {"CHAP of a portal", [&] { return MAL_SetSendTargetPortalAuthOptions(discoveryPortal, &VAULT_CHAP); }},
         {"delete CHAP", [&] { return MAL_SetiSCSIAuthOptions(initiator, &noChap); }},
         {"add discovery portal", [&] { return MAL_AddSendTargetPortal(initiator, &request); }},
-        {"delete discovery portal", [&] { return MAL_DelSendTargetPortal(initiator, portal); }},
-        {"discover targets", [&] { return MAL_DiscoverTargets(portal); }},
+        {"delete discovery portal", [&] { return MAL_DelSendTargetPortal(initiator, discoveryPortal); }},
+        {"discover targets", [&] { return MAL_DiscoverTargets(discoveryPortal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
         {"add target", [&] { return MAL_AddTarget(initiator, &newTarget); }},
         // If the last status cannot be read, the target has been deleted nevertheless.
@@ -459,10 +465,10 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
          .operation = [&] { return MAL_DelTarget(initiator, archive); },
          .tolerated = {"status "}},
         {"add target portal", [&] { return MAL_AddTargetPortalToTarget(archive, &secondPortal); }},
-        {"time-out", [&] { return MAL_SetTargetProperties(archive, &eto); }},
+        {"time-out", [&] { return MAL_SetTargetProperties(archive, &timeOut); }},
         {"log in", [&] { return MAL_TargetLogin(archive, &ANY_PORTAL); }},
-        {"log out", [&] { return MAL_TargetLogout(database, session); }},
-        {"set boot session", [&] { return MAL_SetSession_iSCSIBoot(session, 1); }},
+        {"log out", [&] { return MAL_TargetLogout(database, databaseSession); }},
+        {"set boot session", [&] { return MAL_SetSession_iSCSIBoot(databaseSession, 1); }},
         {"rescan LUNs", [&] { return MAL_RescanLuns(database); }},
     });
 }

@@ -68,11 +68,12 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
         << "bits for ports and functions that do not exist must be removed";
 
     // Some adapters only have 4 PCI functions. For these adapters, the library only returns the lowest 4 bits of the
-    // function mask.
+    // function mask. The service reports the mask 0x5A (90), so the library returns 10.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_4_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
 
-    // The service reports a trace level that the library does not know.
+    // The service reports a trace level that the library does not support, for the module "Link" (ExtFATModule2) and
+    // the destination "UART" (ExtFATMode0).
     logging.set("ExtFATModule2/ExtFATMode0/TraceLevel", "2");
     EXPECT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_ERROR);
     EXPECT_EQ(GetBcEventLogConfigDataAll(controller, nullptr, MASK_OF_8_FUNCTIONS), RM_STATUS_ERROR_INVALID_ARG);
@@ -84,11 +85,11 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.removeChildrenOfType("ExtFATModule");
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
-    // By default, a module has settings for two destinations. Add the two others that the library reads.
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
         module.copyDefaultValuesOfKind("log-module");
         module.set("ModuleString", std::string(40, 'm'));
+        // By default, a module has settings for two destinations. Add two others.
         for (const char* addedMode : {"ExtFATMode2", "ExtFATMode3"})
             module.findOrCreateNode(addedMode).copyPropertiesAndChildrenFrom(module.at("ExtFATMode1"));
     }
@@ -100,7 +101,8 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     EXPECT_EQ(all.destinations, TO_RAM) << "the other reported destinations have no bit";
     EXPECT_EQ(copyFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
-    // The library must find the module again by its shortened name, and write its settings.
+    // The library must find the module again by its shortened name, and write its settings. The function mask is the
+    // first setting that it writes.
     const auto [status, requests] = writeModuleSettings(all.modules[63]);
     EXPECT_EQ(status, RM_STATUS_OK);
     EXPECT_THAT(requests, testing::StartsWith("PCIFunctionMask"));
@@ -133,8 +135,8 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
     // Masks with the value KEEP are not written. Level 0 does not change the trace level.
     EXPECT_EQ(writeModuleSettings({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // A mask of 16 selects the fifth function or the fifth port. These masks are not valid, because there are only four
-    // functions or ports.
+    // A mask of 16 selects the fifth function or the fifth port. The function mask 16 was valid above, but not for an
+    // adapter with only 4 functions. An adapter never has more than 4 ports.
     const Result invalid(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS);
     EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
@@ -155,8 +157,10 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
     // The last four parameters select the destinations. At least one of them must not be 0. The service receives "Yes"
-    // for each parameter that is not 0. The levels -1 and 0 both become the level -1 of the service.
-    EXPECT_EQ(SetBcEventLogTraceLevel(controller, 5, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
+    // for each parameter that is not 0. The level -1 is the same for the service. LEVEL_OFF has an action of its own,
+    // which needs no level.
+    constexpr int32_t ANY_LEVEL = 5;
+    EXPECT_EQ(SetBcEventLogTraceLevel(controller, ANY_LEVEL, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), RM_STATUS_OK);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, LEVEL_OFF, 0, 1, 1, 0), RM_STATUS_OK);

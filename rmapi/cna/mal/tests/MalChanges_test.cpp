@@ -79,7 +79,7 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
               Result(RM_STATUS_ERROR_MAL, "ConfigureVLAN(4294967295,6)"));
 
     // The service returns a failure for the next action, but records the code MAL_SUCCESS. For this action, the library
-    // trusts the recorded code more than the status (see MAL_TRUST_RECORDED_CODE), and returns success.
+    // trusts the recorded code more than the status (see MAL_IGNORE_FAILURE_WITHOUT_CODE), and returns success.
     failNextAction(MAL_SUCCESS);
     EXPECT_EQ(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY), RM_STATUS_OK);
 
@@ -123,8 +123,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
         return getStatusAndRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
 
-    // The library does not send these requests to the service, because the mode is unknown, or because the tag does not
-    // belong to a port.
+    // The library does not send these requests to the service. In the first one, the mode is unknown. In the second
+    // one, the tag does not belong to a port, which the library checks before the mode.
     EXPECT_EQ(setSpeed(port, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS));
     EXPECT_EQ(setSpeed(nic, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_MAL, NO_REQUESTS));
 
@@ -161,8 +161,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
         EXPECT_EQ(MAL_SetPhyPortSpeedSettings(port, nullptr, PHY_SPEED_DEFAULT, NO_LENGTH), status) << serviceCode;
     }
 
-    // The port has the settings of the only call that has succeeded: 1 Gbit/s, without negotiation, and a cable with a
-    // length of 7.
+    // The port still has the valid settings from above: 1 Gbit/s, without negotiation, and a cable with a length of 7.
+    // The later actions have all failed, also the one with code 240.
     MalPhySpeedSettings settings{};
     ASSERT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_OK);
     EXPECT_STREQ(settings.ConfiguredSpeed, "1Gb");
@@ -228,7 +228,8 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
     // Erase configurations. The action for a NIC function or a controller needs an empty parameter, which the requests
-    // below show as "()". For an iSCSI function, the parameter must be omitted, which the requests show as "(~)".
+    // below show as "()". For an iSCSI function, the parameter must be omitted, which the requests show as "(~)". The
+    // configuration of a controller is only erased at the next reboot.
     constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
@@ -246,9 +247,9 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // Now the library cannot read the code that the service records. So it does not know whether an update has
-    // succeeded, and returns MAL_NO_UPGRADE_STATUS. For a failed reset, it returns the status of the action, which
-    // is 1.
+    // An action has a status, and the service also records a code with more details. Now the library cannot read this
+    // code. For a successful update, it then returns MAL_NO_UPGRADE_STATUS. For a failed reset, it returns the status
+    // of the action, which is 1.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);

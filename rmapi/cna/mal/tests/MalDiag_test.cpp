@@ -12,7 +12,7 @@ using namespace converged;
 
 namespace {
 
-constexpr uint32_t CHUNK = 4096;  // the library requests at most this number of cycles at once
+constexpr uint32_t CYCLES_PER_CHUNK = 4096;  // the library requests at most this number of cycles at once
 
 class MalDiag : public MalOperations {
 protected:
@@ -44,12 +44,12 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
     // Run a loopback test with one chunk. The library enters the loopback mode before it, and leaves this mode
     // afterwards. It adds the completed cycles to those of the first test. In the requests, "1,1" means that the port
     // with the number 1 is connected with itself.
-    control.NumCycles = CHUNK;
+    control.NumCycles = CYCLES_PER_CHUNK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "EnterLoopBackMode(1,1,PhyLoopBack) NetworkLoopBackTest(ABCDEFGH,4096,4096,1,1,PhyLoopBack) "
               "ExitLoopBackMode(1,1)");
-    EXPECT_EQ(control.ComplCycles, 10000 + CHUNK);
+    EXPECT_EQ(control.ComplCycles, 10000 + CYCLES_PER_CHUNK);
 
     // With an unknown kind of loopback, the test does not run. The library requests the end of the loopback mode
     // nevertheless.
@@ -87,7 +87,7 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
     const struct {
         uint8_t stopOnError;
         uint32_t completedCycles;
-    } cases[] = {{CONTINUE, 10000 - CHUNK}, {STOP, 0}};
+    } cases[] = {{CONTINUE, 10000 - CYCLES_PER_CHUNK}, {STOP, 0}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.stopOnError == STOP ? "stops on errors" : "continues after errors");
         control.StopOnError = row.stopOnError;
@@ -101,8 +101,7 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
     // Run a test without a limit for its cycles in a second thread. The first action enters the loopback mode. It
-    // fails, so the first chunk does not run, but the test continues. Wait until it has run or started four further
-    // chunks.
+    // fails, so the first chunk does not run, but the test continues. Wait until it has started four further chunks.
     constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
     failNextAction(service::FAILED);
@@ -113,7 +112,7 @@ TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
     // Cancel the test. It returns MAL_TEST_CANCELLED, and not the failure of the first action.
     std::atomic_ref(control.RunTest).store(0);
     EXPECT_EQ(test.get(), MAL_TEST_CANCELLED);
-    EXPECT_GE(control.ComplCycles, CHUNKS * CHUNK) << "a chunk that has started must also be completed";
+    EXPECT_GE(control.ComplCycles, CHUNKS * CYCLES_PER_CHUNK) << "a chunk that has started must also be completed";
     EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), "") << "the port must not be in loopback mode";
 }
 

@@ -10,6 +10,7 @@
 using namespace converged;
 using MalReads = MalOperations;
 
+static constexpr char NODE_ITSELF[] = "";  // for listUnreadProperties(), which receives the paths of nodes below a node
 static const std::string ONLY_ONES = "ff-ff-ff-ff-ff-ff";  // a MAC address that cannot be read
 
 TEST_F(MalReads, ReadsAllPropertiesOfAController)
@@ -24,7 +25,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
 
     // Each property of the controller has been read, and no property has been read twice.
-    EXPECT_EQ(listUnreadProperties(service.at(OLDER_ADAPTER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
+    EXPECT_EQ(listUnreadProperties(service.at(OLDER_ADAPTER), {NODE_ITSELF, "OEM", "FATData", "NICCIM", "NCSI"}),
+              Names{});
     const std::vector<sim::Call> calls = service.calls();
     EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "a request was sent twice";
 
@@ -113,7 +115,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
     // Each property of the function has been read.
-    EXPECT_EQ(listUnreadProperties(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
+    EXPECT_EQ(listUnreadProperties(service.at(NIC),
+                                   {NODE_ITSELF, "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
               Names{});
 
     // The members have received the values of their properties.
@@ -239,7 +242,7 @@ TEST_F(MalReads, ReadsThePropertiesAndTheStateOfAPort)
         int32_t state;
     } cases[] = {
         {"DISABLED", RM_STATUS_OK, MAL_DISABLED},           {"Enabled", RM_STATUS_OK, MAL_ENABLED},
-        {"not supported", RM_STATUS_OK, MAL_STATE_UNKNOWN}, {"", RM_STATUS_OK, MAL_STATE_UNKNOWN},
+        {"not supported", RM_STATUS_OK, MAL_STATE_UNKNOWN}, {NODE_ITSELF, RM_STATUS_OK, MAL_STATE_UNKNOWN},
         {"Testing", RM_STATUS_ERROR_MAL, UNCHANGED_STATE},
     };
     char link[MAL_TEXT_SIZE];

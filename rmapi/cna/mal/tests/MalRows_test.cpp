@@ -240,8 +240,8 @@ TEST(MalTexts, ConvertsIpv6Addresses)
 
 TEST(MalTexts, ConvertsHexadecimalDigitsToBytes)
 {
-    // The text needs 3 bytes, so the first call fails. It stores the required size, which the second call uses. The
-    // invalid digit "g" counts as 0, and the last digit is a byte of its own.
+    // The text needs 3 bytes, so the first call fails. It stores the required size, which the second call uses. Each
+    // byte has two digits: "ab", "3g" and "c". A number ends at an invalid digit, so "3g" has the value 3.
     uint8_t bytes[4] = {9, 9, 9, 9};
     uint32_t length = 2;
     EXPECT_EQ(MAL_StrToByteArray(bytes, "ab3gc", &length), RM_STATUS_ERROR_MORE_DATA);

@@ -189,11 +189,11 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
-    // All members have their initial values. Only the last code is -1, which means that it cannot be read.
+    // The members of `calls` still have their initial values. Only `code` has changed, because it cannot be read.
     EXPECT_EQ(calls.tag, AllCalls::OLD_TAG);
     EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
     EXPECT_STREQ(calls.value, "unread");
-    EXPECT_EQ(calls.code, -1);
+    EXPECT_EQ(calls.code, MAL_NO_CODE);
     EXPECT_STREQ(calls.serviceVersion, "unread");
 
     // Two functions that calls.run() does not call
@@ -230,10 +230,10 @@ TEST_F(MalTest, TracesShowEachCallAndItsResult)
     constexpr size_t LINE_END = 1, MAX_TRACE_LENGTH = 511;
     for (char(&text)[256] : calls.params.texts)
         memset(text, 'x', sizeof text - 1);
-    const size_t oldLogSize = readLog().size();
+    const size_t traceStart = readLog().size() + LINE_END;  // the log has a line end before each trace
     MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, CONVERT_STATUS);
-    const size_t nextTrace = readLog().find("\nget_last_status", oldLogSize);
-    EXPECT_EQ(nextTrace - oldLogSize, LINE_END + MAX_TRACE_LENGTH);
+    const size_t nextTrace = readLog().find("\nget_last_status", traceStart);
+    EXPECT_EQ(nextTrace - traceStart, MAX_TRACE_LENGTH);
 }
 
 TEST_F(MalTest, TracesNeverContainSecrets)

@@ -25,7 +25,7 @@ Contents readAdapterContents(const sim::Port& port)
         port.readBlob(name, content);
         contents[name] = {content.begin(), content.end()};
     }
-    contents["region/0"] = hexOf(sim::readPortNamesFromFlash(port));
+    contents["region/0"] = formatRecord(sim::readNvParametersFromFlash(port));
     const bool hasOnlyRegions = port->sliMode < 4;  // older adapters do not have the commands that are used below
     if (hasOnlyRegions)
         return contents;
@@ -35,8 +35,8 @@ Contents readAdapterContents(const sim::Port& port)
     SC_PerformCommonGetBootConfig(port->board, &isBootEnabled);
     ReadConfig4(port->board, config);
     SLI_CFG_ReadObject(port->board, NVME_BOOT_OBJECT, &object, sizeof object, &size);
-    contents.insert({{"boot enabled", hexOf(isBootEnabled)},
-                     {"fabric-assigned boot", hexOf(config[FABRIC_ASSIGNED_BOOT])},
+    contents.insert({{"boot enabled", formatRecord(isBootEnabled)},
+                     {"fabric-assigned boot", formatRecord(config[FABRIC_ASSIGNED_BOOT])},
                      {"nvme", {reinterpret_cast<char*>(&object), sizeof object}}});
     return contents;
 }
@@ -65,9 +65,9 @@ protected:
     void writeInitialSettings()
     {
         simulatedAdapters().restoreInitialState();
-        sim::NvParameters flashNames = sim::readPortNamesFromFlash(adapter);
+        sim::NvParameters flashNames = sim::readNvParametersFromFlash(adapter);
         flashNames.preferredId[0] = 0xA1;
-        sim::writePortNamesToFlash(adapter, flashNames);
+        sim::writeNvParametersToFlash(adapter, flashNames);
         sim::writeVolatileNames(adapter, VOLATILE);
         if (!GetParam().missingRegions.empty()) {
             // The adapter has no boot settings yet. The first write must create the missing regions.
@@ -100,7 +100,7 @@ protected:
         const Contents before = readAdapterContents(adapter);
         ASSERT_EQ(write.call(), RM_STATUS_OK);
         const Contents after = readAdapterContents(adapter);
-        EXPECT_NE(sim::readPortNamesFromFlash(adapter).preferredId[0], VOLATILE.preferredId[0])
+        EXPECT_NE(sim::readNvParametersFromFlash(adapter).preferredId[0], VOLATILE.preferredId[0])
             << "the temporary D_ID must not be written to flash";
         ASSERT_NE(before, after) << "the write must change something";
 
@@ -110,7 +110,7 @@ protected:
             .operation = write.call,
             .check = [&](const sim::Outcome& outcome) { checkOutcome(write, outcome.status, before, after); },
             .sources = {&calls},
-            .sampleAbove = 8,
+            .maxSimilarCalls = 8,
             .isLasting = write.isLastingFailure,
         });
     }
@@ -125,7 +125,7 @@ protected:
         ASSERT_EQ(get(LOCAL_HOST, name, &expected), RM_STATUS_OK);
         const auto check = [&](const sim::Outcome& outcome) {
             if (outcome.status == RM_STATUS_OK) {
-                EXPECT_EQ(hexOf(record), hexOf(expected));
+                EXPECT_EQ(formatRecord(record), formatRecord(expected));
             }
         };
         sim::testWithEachCallFailing({
@@ -151,7 +151,7 @@ private:
                 << piece << " has a wrong content after a write with the status " << status;
 
         // The port keeps its name, is in service, and is not busy.
-        EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(adapter).wwpn), hexOf(name));
+        EXPECT_EQ(formatRecord(sim::readNvParametersFromFlash(adapter).wwpn), formatRecord(name));
         EXPECT_EQ(adapter->adapter, sim::AdapterState::Online);
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the write must release the semaphore of the port";
 

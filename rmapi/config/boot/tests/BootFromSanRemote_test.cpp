@@ -20,8 +20,8 @@ protected:
     // Writes the settings to a local and to a remote port, and checks that both return the same settings. Returns the
     // payload of the write request.
     template <typename Record>
-    std::string writeToBoth(const Record& record, RM_STATUS (*set)(HBA_NAME, HBA_NAME, const Record*),
-                            RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
+    std::string writeLocallyAndRemotely(const Record& record, RM_STATUS (*set)(HBA_NAME, HBA_NAME, const Record*),
+                                        RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
         Record local{}, remote{};
         agent.replyNormally();  // also clears the list of received requests
@@ -30,7 +30,7 @@ protected:
         EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), &local), RM_STATUS_OK);
         EXPECT_EQ(get(agent.host(), REMOTE_PORT, &remote), RM_STATUS_OK);
         EXPECT_EQ(loadLe<uint32_t>(&remote), 1u) << "Configured, the first field of all kinds of settings, must be 1";
-        EXPECT_EQ(hexOf(remote), hexOf(local));
+        EXPECT_EQ(formatRecord(remote), formatRecord(local));
         return agent.receivedRequests().at(0).substr(HEADER_SIZE);
     }
 
@@ -48,33 +48,36 @@ protected:
 // In the payload of a request, all numbers are big-endian.
 TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 {
-    // Write x86 settings. Check the part of the payload before the settings, and two fields of the settings.
-    const std::string x86 = writeToBoth(sampleX86(), RM_SetBootParamsX86, RM_GetBootParamsX86);
-    EXPECT_EQ(x86.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_X86));
-    EXPECT_EQ(formatHex(x86.substr(0, SETTINGS_OFFSET)),
+    // Write x86 settings to a local port and to a remote port. Check the payload of the request to the remote host: the
+    // part before the settings, and two fields of the settings.
+    const std::string x86Payload = writeLocallyAndRemotely(sampleX86(), RM_SetBootParamsX86, RM_GetBootParamsX86);
+    EXPECT_EQ(x86Payload.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_X86));
+    EXPECT_EQ(formatHex(x86Payload.substr(0, SETTINGS_OFFSET)),
               "000000c9"          // a fixed mark, with which the payload of each request begins
               "00000001"          // x86 settings
               "0000000000000000"  // unused
                   + formatHex(REMOTE_PORT) + formatHex(agent.host()));
-    EXPECT_EQ(formatPartOfSettings(x86, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
-    EXPECT_EQ(formatPartOfSettings(x86, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
+    EXPECT_EQ(formatPartOfSettings(x86Payload, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
+    EXPECT_EQ(formatPartOfSettings(x86Payload, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
               formatHex(FIRST_TARGET) + "000a0bef" + "00000011");  // WWPN, D_ID, LUN
 
     // The other kinds of settings follow in the same way. Check some fields of each.
-    const std::string openBoot = writeToBoth(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
+    const std::string openBootPayload =
+        writeLocallyAndRemotely(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
     constexpr size_t UP_TO_THE_END = std::string::npos;
-    EXPECT_EQ(formatPartOfSettings(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), UP_TO_THE_END),
+    EXPECT_EQ(formatPartOfSettings(openBootPayload, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), UP_TO_THE_END),
               "a8a7a6a5a4a3a2a1"  // EightByteLun is sent as one number
               "00001234"          // TargetId
               "00000000");        // reserved
 
-    const std::string efi = writeToBoth(sampleEfi(), RM_SetBootParamsEFI, RM_GetBootParamsEFI);
-    EXPECT_EQ(efi.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI));
+    const std::string efiPayload = writeLocallyAndRemotely(sampleEfi(), RM_SetBootParamsEFI, RM_GetBootParamsEFI);
+    EXPECT_EQ(efiPayload.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI));
 
-    const std::string efiV2 = writeToBoth(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
-    EXPECT_EQ(efiV2.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI_V2));
+    const std::string efiV2Payload =
+        writeLocallyAndRemotely(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
+    EXPECT_EQ(efiV2Payload.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI_V2));
     constexpr size_t THREE_NUMBERS = 3 * sizeof(uint32_t);
-    EXPECT_EQ(formatPartOfSettings(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), THREE_NUMBERS),
+    EXPECT_EQ(formatPartOfSettings(efiV2Payload, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), THREE_NUMBERS),
               "454d564e"    // the signature "NVME", sent as a number
               "00000002"    // version
               "00000001");  // NVME_Enable
@@ -82,7 +85,7 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
     // The NVMe boot devices come back unchanged.
     RM_BOOT_PARAMS_EFI_V2 received{};
     ASSERT_EQ(RM_GetBootParamsEFI_V2(agent.host(), REMOTE_PORT, &received), RM_STATUS_OK);
-    EXPECT_EQ(hexOf(received.Nvme), hexOf(sampleEfiV2().Nvme));
+    EXPECT_EQ(formatRecord(received.Nvme), formatRecord(sampleEfiV2().Nvme));
 }
 
 TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
@@ -92,7 +95,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     constexpr uint32_t X86_TYPE = 1, UNKNOWN_TYPE = 4;
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.AutoScan.Value = 4;  // the maximum is 3
-    const std::string before = hexOf(x86);
+    const std::string before = formatRecord(x86);
     EXPECT_EQ(RM_SetBootParamsX86(agent.host(), REMOTE_PORT, &x86), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_SetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
@@ -127,7 +130,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
         agent.sendOrder(row.order);
         EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), row.expectedStatus);
     }
-    EXPECT_EQ(hexOf(x86), before);
+    EXPECT_EQ(formatRecord(x86), before);
 
     // A reply that is longer than the record is accepted. All bytes of this reply are 0x11.
     const std::string longPayload(9500, '\x11');

@@ -80,9 +80,9 @@ protected:
     static bool areReadByAllProcesses(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port,
                                       const Record& expected)
     {
-        EXPECT_EQ(hexOf(read(get, port)), hexOf(expected));
+        EXPECT_EQ(formatRecord(read(get, port)), formatRecord(expected));
         return runInOtherProcess(
-            [&] { return initializeLocalAdapters() && hexOf(read(get, port)) == hexOf(expected); });
+            [&] { return initializeLocalAdapters() && formatRecord(read(get, port)) == formatRecord(expected); });
     }
 };
 
@@ -96,23 +96,26 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     // The settings and the first boot device are stored in region 8, the other seven devices in region 9, and the loop
     // address also in region 0. The expected bytes are the values of sampleX86().
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    const std::string expectedRegion8 = std::string("42494f53")  // signature "BIOS"
-                                        + "c3570000"             // flags
-                                        + "e8"                   // loop address
-                                        + "c9"                   // more flags, AutoScan and topology
-                                        + "000000000000"         // unused
-                                        + "04"                   // retry timer
-                                        + STORED_FIRST_TARGET    // WWPN of the first boot device
-                                        + "ef0b0a"               // D_ID
-                                        + "11"                   // LUN
-                                        + "0000000000000000"     // unused
-                                        + "08";                  // link speed
+    const std::string expectedRegion8 =
+        std::string("42494f53")  // signature "BIOS"
+        + "c3"                   // valid fields: loop address, retry timer, D_ID; and a bit that is always set
+        + "57"                   // valid fields: WWPN, other devices; AutoBootSectorEnabled, StartUnitCommandEnabled
+        + "0000"                 // unused flags
+        + "e8"                   // loop address
+        + "c9"                   // BootFromSanEnabled, Edd30Enabled, AutoScan and topology
+        + "000000000000"         // unused
+        + "04"                   // retry timer
+        + STORED_FIRST_TARGET    // WWPN of the first boot device
+        + "ef0b0a"               // D_ID
+        + "11"                   // LUN
+        + "0000000000000000"     // unused
+        + "08";                  // link speed
     EXPECT_EQ(readRegion(port, X86_REGION), formatImage(expectedRegion8, X86_SIZE));
     const std::string lastDevice = std::string(STORED_LAST_TARGET) + "e40d0c" + "fe";  // WWPN, D_ID, LUN
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 12;
     EXPECT_EQ(readRegion(port, X86_DEVICES_REGION),
               formatImage("45585442", SIGNATURE_SIZE + 6 * DEVICE_SIZE) + lastDevice);  // signature "EXTB"
-    EXPECT_EQ(sim::readPortNamesFromFlash(port).hardAlpa, 0xE8);
+    EXPECT_EQ(sim::readNvParametersFromFlash(port).hardAlpa, 0xE8);
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsX86, port, x86)) << "a new process must read the same settings";
 
     // The write has also copied the common settings and the boot devices to the EFI settings.
@@ -124,8 +127,8 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     EXPECT_EQ(efi.PlogiRetryTimer.Value, x86.PlogiRetryTimer.Value);
     EXPECT_EQ(efi.DefaultAlpa.Value, x86.DefaultAlpa.Value);
     EXPECT_EQ(efi.MaxLunsPerTarget.Value, 256) << "the default, because x86 settings have no such limit";
-    EXPECT_EQ(hexOf(efi.BootDevices[7]),
-              hexOf(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
+    EXPECT_EQ(formatRecord(efi.BootDevices[7]),
+              formatRecord(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
 
     // Each setting has its own bit in region 8. So enable the settings that were disabled before, and disable the rest.
     BFS_InitBootStructX86(&x86);
@@ -137,7 +140,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
                           "00"        // loop address
                           "10",       // more flags: SpinupDelayEnabled
                           X86_SIZE));
-    EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+    EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86, port)), formatRecord(x86));
 }
 
 TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
@@ -149,7 +152,8 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), RM_STATUS_OK);
 
     // Region 10 consists of a signature, eight boot devices and the settings. The expected bytes are the values of
-    // sampleEfi(). Only the first and the last boot device are set.
+    // sampleEfi(). Only the first and the last boot device are set: the first one has the target LAST_TARGET, and the
+    // last one has FIRST_TARGET.
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
     const std::string signature = "45464942";  // "EFIB"
@@ -177,7 +181,7 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     x86.DefaultAlpa.Value = efi.DefaultAlpa.Value;
     x86.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0xFF};  // low byte of the EFI LUN
     x86.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0, .Lun = 0x22};
-    EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+    EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86, port)), formatRecord(x86));
 }
 
 TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyIfTheTargetIsNew)
@@ -242,7 +246,7 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     // The adapter does not have the object with the NVMe boot devices yet. So the list of devices is empty: it contains
     // only the signature "NVME", and then zeros.
     const std::string signature = "4e564d45";
-    EXPECT_EQ(hexOf(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
+    EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
     // A write stores the devices. The beginning of the object contains the first device. The sample has a second WWPN
     // as the WWNN of this device.
@@ -293,13 +297,14 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
         // Older adapters do not support a boot LUN that the fabric assigns. One family has its own speed codes.
         {.adapter = PELLIX, .fabricAssignsLun = NONE, .storedSpeed = "03"},
         {.adapter = CASKEL, .fabricAssignsLun = NONE},
-        // Newer adapters have no reset delay. The newest support only point-to-point links, without a loop address.
+        // Newer Fibre Channel adapters have no reset delay. The newest support only point-to-point links, without a
+        // loop address.
         {.adapter = DIREZOV_G5, .resetDelay = NONE},
         {.adapter = DIREZOV_G6, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
         {.adapter = ZEVUDE, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
-        // This converged adapter has no loop address. But it reports the speed and the topology that were written.
+        // This converged adapter has no loop address and no reset delay.
         {.adapter = DIREZOV_FCOE, .loopAddress = NONE, .resetDelay = NONE},
-        // This converged adapter has no speed and no topology either, and its boot code is always enabled.
+        // This converged adapter has no loop address, no speed and no topology. Its boot code is always enabled.
         {.adapter = BRONDEL_FCOE, .bootEnabled = 1, .speed = NONE, .topology = NONE, .loopAddress = NONE},
     };
     for (const auto& row : cases) {
@@ -352,7 +357,7 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
     };
 
     // The port uses volatile names with another loop address. But the boot settings contain the address in flash.
-    const int32_t loopAddressInFlash = sim::readPortNamesFromFlash(port).hardAlpa;
+    const int32_t loopAddressInFlash = sim::readNvParametersFromFlash(port).hardAlpa;
     sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
     EXPECT_EQ(writeLoopAddress(loopAddressInFlash), RM_STATUS_OK);
@@ -371,7 +376,7 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
 TEST_F(BootSettings, MissingBootRegionsAreCreated)
 {
     const sim::Port& port = this->port(DIREZOV_G6);
-    port.changeSetting("missing-regions", "8 10");
+    port.changeSetting("missing-regions", "8 10");  // X86_REGION and EFI_REGION
 
     // The memory of the adapter contains a list of the programs in flash. The library reads the address of the first
     // program to find out where it must create the missing regions. The list head at 0x79C points to the first node, at
@@ -388,9 +393,9 @@ TEST_F(BootSettings, MissingBootRegionsAreCreated)
     x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+    EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86, port)), formatRecord(x86));
 
-    // The write has also copied the boot devices to the EFI settings. So the EFI region must exist now, too.
+    // The write has also copied the boot devices to the EFI settings.
     EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET)
         << "the EFI region must have been created as well";
 }
@@ -532,7 +537,9 @@ TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
 
 TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
 {
-    Options.fillByte = 0x01;  // is written to fields that have no default
+    // This byte is written to EFI settings without a default, and to the loop address and the D_ID in region 0.
+    Options.fillByte = 0x01;
+    constexpr char FILL_BYTE[] = "01";
     for (const uint16_t adapter : {PELLIX, DIREZOV_G6}) {
         const sim::Port& port = this->port(adapter);
         SCOPED_TRACE(port->modelDescription);
@@ -560,16 +567,17 @@ TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
                   formatImage(reverseBytesOfWords(openBootSignature + "000000000000" + openBootTopology + "00"),
                               OPENBOOT_SIZE));
 
-        // The EFI settings without a default, such as the retry timer, are filled with Options.fillByte.
+        // The EFI settings have no defaults, except for the topology of adapters that support only point to point.
         constexpr size_t RETRY_TIMER = 203, TOPOLOGY = 204, RESET_DELAY = 205;  // offsets in the EFI region
         EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(readEfiByte(port, RETRY_TIMER), "01");
-        EXPECT_EQ(readEfiByte(port, TOPOLOGY), isPointToPoint ? "02" : "01");
-        EXPECT_EQ(readEfiByte(port, RESET_DELAY), "01");
+        EXPECT_EQ(readEfiByte(port, RETRY_TIMER), FILL_BYTE);
+        EXPECT_EQ(readEfiByte(port, TOPOLOGY), isPointToPoint ? "02" : FILL_BYTE);
+        EXPECT_EQ(readEfiByte(port, RESET_DELAY), FILL_BYTE);
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
 
         // Region 0 keeps the names. Only the loop address and the D_ID after the names are filled with the byte 0x01.
-        EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
+        EXPECT_EQ(formatRecord(sim::readNvParametersFromFlash(port)),
+                  formatRecord(newWwpn) + formatRecord(newWwnn) + "01010101");
     }
 }
 
@@ -578,7 +586,7 @@ TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegion
     // The flash contains no port names, and the debug mode requests that the regions are created again.
     constexpr int DEBUG_RECREATE_REGIONS = 0x1000;
     const sim::Port& port = this->port(PELLIX);
-    sim::writePortNamesToFlash(port, {});
+    sim::writeNvParametersToFlash(port, {});
     Options.debugMode = DEBUG_RECREATE_REGIONS;
 
     // A write without a record stores the defaults. The library also writes the name that the port uses to the flash.
@@ -586,7 +594,7 @@ TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegion
     testing::internal::CaptureStdout();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");
-    EXPECT_EQ(hexOf(sim::readPortNamesFromFlash(port).wwpn), formatHex(wwpnOf(port)));
+    EXPECT_EQ(formatRecord(sim::readNvParametersFromFlash(port).wwpn), formatHex(wwpnOf(port)));
     EXPECT_EQ(countCommands(port, ERASE_SECTOR), 2u) << "regions 8 and 9 must be created again";
 }
 
@@ -605,7 +613,8 @@ TEST_F(BootSettings, RegionsArePrintedIfNoRecordIsGiven)
     EXPECT_EQ(capturePrintedRegions(RM_GetBootParamsOB, port(BRONDEL_FCOE), RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
               "");
 
-    // After a write, the settings and the NVMe devices are printed. The last device has the name space 23 (0x17).
+    // After a write, the settings and the NVMe devices are printed. Region 10 begins with the signature "EFIB", which
+    // is printed as the number 42494645. The last device has the name space 23 (0x17).
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
     ASSERT_EQ(CRM_SetBootParamsEFI_V2(port(ZEVUDE)->board, &efi), RM_STATUS_OK);
     EXPECT_THAT(capturePrintedRegions(RM_GetBootParamsEFI_V2, port(ZEVUDE), RM_STATUS_OK),
@@ -629,14 +638,18 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
     ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &secondSettings), RM_STATUS_OK);
     const std::string regionsOfSecond = readRegions();
 
-    // The first writer writes region 10, and then waits 400 ms before it writes region 8. The second writer starts
+    // The first writer writes EFI_REGION, and then waits 400 ms before it writes X86_REGION. The second writer starts
     // during this delay. It must not write its own regions in between. The test accepts the settings of either writer,
-    // because it does not matter which one finishes last. With takesEffect, the delayed call succeeds after the delay.
+    // because it does not matter which one finishes last. With callTakesEffect, the delayed call succeeds after the
+    // delay.
     const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
-    constexpr int CALLS_BEFORE_DELAY = 1;  // one call writes region 10
+    constexpr int CALLS_BEFORE_DELAY = 1;  // one call writes EFI_REGION
     sim::resetCallCounts();
-    sim::injectFault(
-        {.board = port->board, .call = writeRegion, .skip = CALLS_BEFORE_DELAY, .delayMs = 400, .takesEffect = true});
+    sim::injectFault({.board = port->board,
+                      .call = writeRegion,
+                      .skip = CALLS_BEFORE_DELAY,
+                      .delayMs = 400,
+                      .callTakesEffect = true});
     ChildProcess firstWriter([&] { EXPECT_EQ(CRM_SetBootParamsEFI(port->board, &firstSettings), RM_STATUS_OK); });
     while (sim::callCount(port->board, writeRegion) == 0)
         usleep(1000);

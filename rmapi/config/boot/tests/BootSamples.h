@@ -95,7 +95,7 @@ inline RM_BOOT_PARAMS_EFI_V2 sampleEfiV2()
 
 // Returns the bytes of a record as hexadecimal digits. Tests compare records in this form.
 template <typename Record>
-std::string hexOf(const Record& record)
+std::string formatRecord(const Record& record)
 {
     return hexText(&record, sizeof record);
 }

@@ -160,7 +160,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             .prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
             .operation = [&] { return writeSettings(ENABLE); },
             .check = check,
-            .sampleAbove = 8,  // saves time: if a call is made more often, only some of its repetitions fail
+            .maxSimilarCalls = 8,  // saves time: if a call is made more often, only some of its repetitions fail
         });
 
         EXPECT_EQ(writeSettings(DISABLE), RM_STATUS_OK);

@@ -58,48 +58,57 @@ RM_STATUS SolarisFile::read()
 
 // ---- Writing
 
-// Returns the lines of the file together with the appended lines. All appended lines for a parameter are inserted next
-// to the first existing entry for this parameter: new global entries before it, and new entries for instances after it.
-//
-// If the existing entry is global, a new global entry replaces it. If the existing entry is for an instance, it
-// remains, and an old global entry that comes later in the file also remains. Callers that change a global entry edit
-// the old line instead of appending a new one.
+// Moves the entries for a parameter from `newLines` to the two other lists: global entries, and entries for a single
+// instance of the driver.
+static void takeEntriesForParam(const std::string& param, const std::string& driverName, Lines& newLines,
+                                Lines& globalEntries, Lines& instanceEntries)
+{
+    Lines otherLines;
+    for (const std::string& line : newLines) {
+        const auto entry = parseSolarisConfigEntry(line, driverName);
+        if (!entry || strcasecmp(entry->name.c_str(), param.c_str()) != 0)
+            otherLines.push_back(line);
+        else if (entry->instance.empty())
+            globalEntries.push_back(line);
+        else
+            instanceEntries.push_back(line);
+    }
+    newLines = otherLines;
+}
+
+// Returns the lines of the file together with the appended lines. The appended lines for a parameter are inserted at
+// the first old entry for this parameter. A new global entry replaces this old entry if the old entry is global too.
+// For example, the file contains "a=1" and "b=2", and the lines "a=3" and "trvxs0-a=4" are appended. The result is
+// "a=3", "trvxs0-a=4", "b=2".
 static Lines mergeNewEntriesIntoOldLines(const SolarisFile& file)
 {
-    Lines result, remaining = file.appended;
+    Lines result, newLines = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisConfigEntry(line, file.name);
-        // Take the new entries for the same parameter out of `remaining`, so that they are inserted only once.
         Lines newGlobalEntries, newInstanceEntries;
-        for (std::string& added : remaining) {
-            const auto other = parseSolarisConfigEntry(added, file.name);
-            const bool isSameParam = entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0;
-            if (!isSameParam)
-                continue;
-            Lines& destination = other->instance.empty() ? newGlobalEntries : newInstanceEntries;
-            destination.push_back(added);
-            added.clear();
-        }
-        // Insert them before and after the current line.
+        if (entry)
+            takeEntriesForParam(entry->name, file.name, newLines, newGlobalEntries, newInstanceEntries);
         result.insert(result.end(), newGlobalEntries.begin(), newGlobalEntries.end());
         const bool isReplacedGlobalEntry = !newGlobalEntries.empty() && entry->instance.empty();
         if (!isReplacedGlobalEntry)
             result.push_back(line);
         result.insert(result.end(), newInstanceEntries.begin(), newInstanceEntries.end());
     }
-    result.insert(result.end(), remaining.begin(), remaining.end());  // entries for parameters that are new in the file
+    result.insert(result.end(), newLines.begin(), newLines.end());  // entries for parameters that are new in the file
 
-    std::erase(result, "");
+    std::erase(result, "");  // callers make a line empty to remove it
     for (size_t i = 0; i + 1 < result.size(); ++i)
         if (!result[i].ends_with('\n'))  // this was the last line of the file, before other lines were appended
             result[i] += '\n';
     return result;
 }
 
+// Replaces the file, and keeps a copy of the old file. Solaris uses these files. On Linux, only tests write them.
 RM_STATUS SolarisFile::write() const
 {
-    std::string old;
-    const bool isWritten = readWholeFile(path(), old) && writeDriverOptionsFile(path() + std::string(".old"), old) &&
+    const std::string backup = path() + std::string(".old");
+    std::string oldContent;
+    const bool isWritten = readWholeFile(path(), oldContent) && writeDriverOptionsFile(backup, oldContent) &&
                            replaceFile(path(), joinLines(mergeNewEntriesIntoOldLines(*this)));
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
@@ -116,16 +125,16 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     *lines = nullptr;
     *marks = nullptr;
     SolarisFile file{driverType, name};
-    RM_STATUS status = file.read();
-    if (status != RM_STATUS_OK)
-        return status;
+    if (const RM_STATUS failed = file.read())
+        return failed;
     const size_t lineCount = file.lines.size();
     file.lines.resize(lineCount + extraSlots);
-    constexpr size_t NULL_CHARACTER = 1;
-    uint32_t slots = 0;
-    char* block = allocateBlockWithLines(file.lines, NULL_CHARACTER, &slots, width, &status);
+    constexpr size_t SPACE_FOR_NULL_CHARACTER = 1;  // each line in the block needs one more byte than in the file
+    uint32_t slotCount = 0;
+    RM_STATUS unusedStatus;  // if there is no memory, `block` is null
+    char* block = allocateBlockWithLines(file.lines, SPACE_FOR_NULL_CHARACTER, &slotCount, width, &unusedStatus);
     // The additional byte is not used. It only ensures that the size is not 0, for which calloc() may return null.
-    *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
+    *marks = block ? static_cast<uint8_t*>(calloc(size_t{slotCount} + 1, 1)) : nullptr;
     if (!*marks) {
         free(block);
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -160,6 +169,7 @@ RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t wid
 
 // ---- Target mode
 
+// Reads the configuration file of a driver for Solaris. On Linux, only tests call this function.
 int isTargetModeParamEnabled(const char* driverName)
 {
     // Only the drivers "tvxfc" and "trvxs" have a target mode. A null pointer and all other names stand for "trvxs".

@@ -28,7 +28,7 @@ struct Files {
     RM_STATUS read();
     RM_STATUS write() const;
 
-    bool hasOnlyOneFile;  // true on release 5.10 of Solaris
+    bool isRelease510;  // release 5.10 of Solaris has only one file
     SolarisFile primary;
     std::optional<SolarisFile> legacy;
     bool hasLegacyChanged = false;
@@ -65,8 +65,8 @@ Files::Files(const Driver& driver) : primary{driver.type, driver.name}
 {
     char version[64] = "";
     CRM_GetOsVersionStr(version, sizeof version);
-    hasOnlyOneFile = strstr(version, "5.10");
-    if (hasOnlyOneFile)
+    isRelease510 = strstr(version, "5.10");
+    if (isRelease510)
         primary.name += "_legacy";
     else if (driver.type != SOLARIS_FRFC)
         legacy = SolarisFile{driver.type, driver.name + "_legacy"};
@@ -90,9 +90,8 @@ RM_STATUS Files::write() const
     return primary.write();
 }
 
-// Calls `visit(line, entry)` for each line that sets the parameter `name`. If a line contains several entries, `entry`
-// is the first one, and the others are ignored.
-static void forEachLineThatSetsParam(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
+// Calls `visit(line, entry)` for each line whose first entry sets the parameter `name`. `entry` is this first entry.
+static void forEachLineThatBeginsWithParam(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
 {
     for (std::string& line : file.lines)
         if (const auto entry = parseSolarisConfigEntry(line, driver.name); entry && entry->name == name)
@@ -101,7 +100,7 @@ static void forEachLineThatSetsParam(SolarisFile& file, const Driver& driver, co
 
 // ---- Lists
 
-// Writes a list of the parameters that users can see to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
+// Writes to gDriverParamsBuf1 a list of the parameters that users can see. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
 static RM_STATUS listSolarisParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
@@ -127,14 +126,14 @@ RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 static void copyGlobalParamValuesToList(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
-        forEachLineThatSetsParam(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
+        forEachLineThatBeginsWithParam(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
             if (entry.instance.empty() && entry.value)
                 param.current = *entry.value;
         });
 }
 
-// Lists the parameters that apply to all ports in gDriverParamsBuf1. `count` receives their number. The list begins
-// with the default values, which are then replaced by the values in the configuration files.
+// Writes to gDriverParamsBuf1 a list of the parameters that apply to all ports. `count` receives their number. The list
+// begins with the default values, which are then replaced by the values in the configuration files.
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
@@ -278,7 +277,7 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
                                           std::optional<uint32_t> value, bool useHex)
 {
     bool hasGlobalEntry = false;
-    forEachLineThatSetsParam(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
+    forEachLineThatBeginsWithParam(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
         const bool isGlobal = entry.instance.empty();
         const bool isFirstGlobalEntry = isGlobal && !hasGlobalEntry;
         if (isGlobal)
@@ -291,6 +290,30 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
     return hasGlobalEntry;
 }
 
+// Sets the global entry in the legacy file to the default value, and removes the entries for single instances. The
+// driver uses this file if the primary file does not contain the parameter. So no old value may remain in it.
+static void resetParamInLegacyFile(Files& files, const Driver& driver, const RequestedParam& param, bool useHex)
+{
+    const std::string name = param.record.name;
+    // If the legacy file contains no entry for this parameter, the file is not written.
+    const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
+    forEachLineThatBeginsWithParam(*files.legacy, driver, name, markAsChanged);
+    setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
+}
+
+// Sets the global entry in the primary file to the new value, and removes the entries for single instances.
+static void setGlobalValueInPrimaryFile(Files& files, const Driver& driver, const RequestedParam& param, bool useHex)
+{
+    // After release 5.10, a default value is not stored: the global entry is removed instead.
+    const bool mustStoreValue = files.isRelease510 || !param.isDefault();
+    const auto value = mustStoreValue ? std::optional(param.value) : std::nullopt;
+    const std::string name = param.record.name;
+    const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
+    constexpr bool AS_DECIMAL = false;  // new entries are always decimal, even if the request is hexadecimal
+    if (!hasEntry && value)
+        files.primary.appended.push_back(name + formatEqualsSignAndValue(*value, AS_DECIMAL));
+}
+
 // Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the global entry in the configuration
 // files, and removes the entries for single instances of the driver.
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
@@ -298,24 +321,11 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
     RequestedParam param;
     if (const RM_STATUS failed = parseParamOrForceAttachRequest(port, request, param))
         return failed;
-    const std::string name = param.record.name;
     const bool useHex = strstr(request, "=0x");
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
-        // The new value is stored in the primary file, unless it is the default value. The driver uses the legacy file
-        // if the primary file does not contain the parameter. So after a change to the default value, the driver would
-        // use an old value from the legacy file. Therefore the old entry in the legacy file receives the default value.
-        if (files.legacy) {
-            // If the legacy file contains no entry for this parameter, the file is not written.
-            const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
-            forEachLineThatSetsParam(*files.legacy, driver, name, markAsChanged);
-            setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
-        }
-        // If there are two files, a default value is not stored: the entry is removed instead.
-        const auto value = files.hasOnlyOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
-        const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
-        constexpr bool AS_DECIMAL = false;  // new entries are always decimal, even if the request is hexadecimal
-        if (!hasEntry && value)
-            files.primary.appended.push_back(name + formatEqualsSignAndValue(*value, AS_DECIMAL));
+        if (files.legacy)
+            resetParamInLegacyFile(files, driver, param, useHex);
+        setGlobalValueInPrimaryFile(files, driver, param, useHex);
     });
 }
 
@@ -324,25 +334,24 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, const std::string& instance,
                                       const RequestedParam& param)
 {
-    // Find the line with the global entry, and the line with the entry for the instance.
+    // Find the line with the global entry, and the line with the entry for the instance. If the file contains one of
+    // these entries again, remove the repeated entry.
     std::string *globalLine = nullptr, *instanceLine = nullptr;
     uint32_t globalValue = param.record.defaultValue;
-    forEachLineThatSetsParam(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
-        if (!entry.instance.empty() && entry.instance != instance)
-            return;
+    forEachLineThatBeginsWithParam(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         const bool isGlobal = entry.instance.empty();
-        std::string*& foundLine = isGlobal ? globalLine : instanceLine;
-        // If the file contains the same entry twice, the value would not be clear. So only the first one remains, also
-        // of global entries. forEachLineThatSetsParam() always passes the first entry of a line.
-        const bool isDuplicate = foundLine != nullptr;
-        if (isDuplicate)
-            return removeFirstParamFromLine(line);
-        foundLine = &line;
-        if (isGlobal)
+        if (isGlobal && !globalLine) {
+            globalLine = &line;
             globalValue = entry.value.value_or(globalValue);
+        } else if (entry.instance == instance && !instanceLine) {
+            instanceLine = &line;
+        } else if (isGlobal || entry.instance == instance) {
+            removeFirstParamFromLine(line);
+        }
     });
 
-    // The instance needs an entry only if its value differs from the global value.
+    // The instance needs an entry only if its value differs from the global value. Both entries use the same number
+    // format.
     const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
         removeFirstParamFromLine(*instanceLine);
@@ -365,13 +374,13 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
         // The new entry is stored in the primary file. So remove the old entry for this instance from the legacy file.
         if (files.legacy)
-            forEachLineThatSetsParam(*files.legacy, driver, param.record.name,
-                                     [&](std::string& line, const SolarisEntry& entry) {
-                                         if (entry.instance != instance)
-                                             return;
-                                         removeFirstParamFromLine(line);
-                                         files.hasLegacyChanged = true;
-                                     });
+            forEachLineThatBeginsWithParam(*files.legacy, driver, param.record.name,
+                                           [&](std::string& line, const SolarisEntry& entry) {
+                                               if (entry.instance != instance)
+                                                   return;
+                                               removeFirstParamFromLine(line);
+                                               files.hasLegacyChanged = true;
+                                           });
         setValueForDriverInstance(files.primary, driver, instance, param);
     });
 }

@@ -11,7 +11,7 @@
 #include "simulation/testing/DriverParamsTest.h"
 
 // FRFC_CONF_FILE is a link to this file.
-static constexpr char FRFC_CONF_TARGET[] = "/etc/frfc/frfc.conf";
+static constexpr char FRFC_CONF_LINK_TARGET[] = "/etc/frfc/frfc.conf";
 static constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
 
 class FrfcConf : public DriverParamsTest {
@@ -19,32 +19,32 @@ protected:
     FrfcConf()
     {
         setDriverVersion("7.4.14");  // later drivers do not use this file
-        write(FRFC_CONF_FILE, BEFORE);
+        write(FRFC_CONF_FILE, ORIGINAL_CONTENT);
         std::filesystem::remove(BACKUP);
     }
 
     // The content of the file before a change. It also contains comments, and options with similar names. The first
     // line is a very long comment, which the library must not read as several lines. The last line has no newline.
-    inline static const std::string BEFORE = "# int frfc_nodev_tmo = 1; " + std::string(2000, '#') +
-                                             " int frfc_nodev_tmo = 2;\n"
-                                             "\n"
-                                             "  # frfc1_nodev_tmo = 3;\n"
-                                             "int frfc_nodev_tmo=30;\n"
-                                             "int frfc_nodev_tmo_long = 4;\n"
-                                             "int frfc_log_verbose = 0x0;\n"
-                                             "int frfc_log_verbose_console = 0;\n"
-                                             "int frfc1_nodev_tmo = -1;\n"
-                                             "int frfc11_nodev_tmo = 9;\n"
-                                             "int frfc1_log_verbose = 5;\n"
-                                             "int frfc1_nodev_tmo_long = 6;";
+    inline static const std::string ORIGINAL_CONTENT = "# int frfc_nodev_tmo = 1; " + std::string(2000, '#') +
+                                                       " int frfc_nodev_tmo = 2;\n"
+                                                       "\n"
+                                                       "  # frfc1_nodev_tmo = 3;\n"
+                                                       "int frfc_nodev_tmo=30;\n"
+                                                       "int frfc_nodev_tmo_long = 4;\n"
+                                                       "int frfc_log_verbose = 0x0;\n"
+                                                       "int frfc_log_verbose_console = 0;\n"
+                                                       "int frfc1_nodev_tmo = -1;\n"
+                                                       "int frfc11_nodev_tmo = 9;\n"
+                                                       "int frfc1_log_verbose = 5;\n"
+                                                       "int frfc1_nodev_tmo_long = 6;";
 
     struct LineChange {
         std::string before, after;
     };
-    // Returns BEFORE, with some lines replaced.
+    // Returns ORIGINAL_CONTENT, with some lines replaced.
     static std::string replaceLines(std::initializer_list<LineChange> changes)
     {
-        std::string text = BEFORE;
+        std::string text = ORIGINAL_CONTENT;
         for (const auto& [before, after] : changes)
             text.replace(text.find('\n' + before) + 1, before.size(), after);
         return text;
@@ -82,11 +82,11 @@ TEST_F(FrfcConf, PermanentChangesForAllPortsReachTheFileAndTheRunningDriver)
     // blank after the character '='.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
-    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), after);
-    EXPECT_EQ(readFileContent(BACKUP), BEFORE);
+    EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET), after);
+    EXPECT_EQ(readFileContent(BACKUP), ORIGINAL_CONTENT);
     EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE)) << "the link must not be replaced by a file";
     constexpr mode_t ONLY_ROOT_CAN_WRITE = 0644, ALL_PERMISSIONS = 07777;
-    for (const char* file : {FRFC_CONF_TARGET, BACKUP}) {
+    for (const char* file : {FRFC_CONF_LINK_TARGET, BACKUP}) {
         struct stat status;
         ASSERT_EQ(stat(file, &status), 0);
         EXPECT_EQ(status.st_mode & ALL_PERMISSIONS, ONLY_ROOT_CAN_WRITE) << file;
@@ -99,10 +99,10 @@ TEST_F(FrfcConf, PermanentChangesForAllPortsReachTheFileAndTheRunningDriver)
 
     // A value that was hexadecimal remains hexadecimal.
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_NE(
-        readFileContent(FRFC_CONF_TARGET).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
-        std::string::npos);
-    EXPECT_NE(readFileContent(FRFC_CONF_TARGET).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
+    EXPECT_NE(readFileContent(FRFC_CONF_LINK_TARGET)
+                  .find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
+              std::string::npos);
+    EXPECT_NE(readFileContent(FRFC_CONF_LINK_TARGET).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
     EXPECT_EQ(readFileContent(BACKUP), after);
 }
 
@@ -118,13 +118,13 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 
     // The file contains the number of the instance: only the line with "frfc1" changes, and not "frfc11".
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET),
+    EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET),
               replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
     // The new value is hexadecimal, because the value for all ports is hexadecimal.
-    write(FRFC_CONF_FILE, BEFORE);
+    write(FRFC_CONF_FILE, ORIGINAL_CONTENT);
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET),
+    EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET),
               replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
     // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
@@ -136,14 +136,14 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
         << "the default value 0 is outside the limits";
-    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), "int frfc1_automap = 1;\n");
+    EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET), "int frfc1_automap = 1;\n");
 
     // The running driver cannot change this parameter, but the file can be changed.
     EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), "int frfc1_automap = 0;\n");
+    EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET), "int frfc1_automap = 0;\n");
 }
 
-TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
+TEST_F(FrfcConf, FileRemainsUnchangedIfTheChangeFails)
 {
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
     const auto changeNodevTmo = [&] {
@@ -153,21 +153,21 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
     // The file system is too small for a second copy of the file.
     std::filesystem::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
-    write("/etc/full/frfc.conf", BEFORE);
+    write("/etc/full/frfc.conf", ORIGINAL_CONTENT);
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("full/frfc.conf", FRFC_CONF_FILE);
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
-    EXPECT_EQ(readFileContent("/etc/full/frfc.conf"), BEFORE);
+    EXPECT_EQ(readFileContent("/etc/full/frfc.conf"), ORIGINAL_CONTENT);
     umount("/etc/full");
 
     // The link has no target any more.
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
 
-    // If FRFC_CONF_FILE is a file and not a link, the library does not replace it.
+    // FRFC_CONF_FILE must be a link. If it is a file, the library refuses the change.
     std::filesystem::remove(FRFC_CONF_FILE);
-    write(FRFC_CONF_FILE, BEFORE);
+    write(FRFC_CONF_FILE, ORIGINAL_CONTENT);
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
-    EXPECT_EQ(readFileContent(FRFC_CONF_FILE), BEFORE);
+    EXPECT_EQ(readFileContent(FRFC_CONF_FILE), ORIGINAL_CONTENT);
 }
 
 TEST_F(FrfcConf, SimultaneousChangesAreAllKept)

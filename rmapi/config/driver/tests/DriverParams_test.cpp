@@ -38,7 +38,8 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
     const sim::Port& port = this->port(DIREZOV_G5);
     ASSERT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=17", TEMPORARILY), RM_STATUS_OK);
 
-    // Another thread lists parameters at the same time. This must not change the list of this thread.
+    // GetDriverParams() writes the list to gDriverParamsBuf1. Each thread has its own buffer. So the list remains
+    // unchanged when another thread lists other parameters.
     uint32_t count = 0;
     ASSERT_EQ(GetDriverParams(wwpnOf(port), &count), RM_STATUS_OK);
     std::thread([&] {
@@ -185,6 +186,19 @@ static std::string formatConfLine(const std::string& driver, std::string param, 
     return "int " + driver + '_' + param + " = " + value + ";\n";
 }
 
+// Returns the content of FRFC_CONF_FILE before a change: another option, and the requested lines for the parameter.
+static std::string formatConfFile(const RM_DriverParam& param, const std::string& driverInstance, bool hasGlobalLine,
+                                  bool hasLineOfPort)
+{
+    constexpr char SAME_AS_ALL_PORTS[] = "-1";
+    std::string lines = formatConfLine("frfc", "other", "1");
+    if (hasGlobalLine)
+        lines += formatConfLine("frfc", param.name, std::to_string(param.defaultValue));
+    if (hasLineOfPort)
+        lines += formatConfLine("frfc" + driverInstance, param.name, SAME_AS_ALL_PORTS);
+    return lines;
+}
+
 // Returns a valid value of the parameter that differs from its default value.
 static uint32_t chooseNewValue(const RM_DriverParam& param)
 {
@@ -240,13 +254,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
             if (isMissing || (row.flags == ALL_PORTS && !canBeGlobal))
                 continue;
 
-            // The driver runs with its default values, and the file contains some lines. The value -1 in the line of
-            // the port means that the port has no value of its own.
-            std::string lines = formatConfLine("frfc", "other", "1");
-            if (row.hasGlobalLine)
-                lines += formatConfLine("frfc", param.name, std::to_string(param.defaultValue));
-            if (row.hasLineOfPort)
-                lines += formatConfLine("frfc" + driverInstance, param.name, "-1");
+            // The driver runs with its default values. A new driver does not read FRFC_CONF_FILE.
+            const std::string lines = formatConfFile(param, driverInstance, row.hasGlobalLine, row.hasLineOfPort);
             createConfigFiles();
             write(FRFC_CONF_FILE, lines);
             std::filesystem::remove(BACKUP);

@@ -104,7 +104,8 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 
 TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 {
-    // A QSFP has all its data in page A0. The other type of transceiver, SFP, has most numbers in page A2.
+    // A QSFP has all its data in page A0. The other type of transceiver, SFP, has most numbers in page A2. In the
+    // simulated QSFP, page A2 is empty. So all expected values come from page A0.
     port(DIREZOV_G6).changeSetting("transceiver", "qsfp");
     ASSERT_EQ(read(port(DIREZOV_G6)), RM_STATUS_OK);
     EXPECT_EQ(formatSummary(summary),
@@ -202,9 +203,8 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 
-    // runDebugCommand() runs a debug command, and returns the text that the command has printed. `kind` says what is
-    // printed, `id` is the number of a region or an address, and `words` is the number of 32-bit words. The debug
-    // command is RM_SecretCommand(), so the names of its constants begin with SECRET.
+    // runDebugCommand() returns the text that a debug command has printed. The default command, SECRET_DUMP, prints the
+    // data of one `kind`. `id` is the number of a region or an address, and `words` is the number of 32-bit words.
     //
     // Print the data of the transceiver.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),
@@ -228,7 +228,8 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
                 AllOf(testing::StartsWith("\n\nRegion 0\nWord"), HasSubstr("\n\nRegion 31\n\nRegion 32\nWord")));
 
     // Failures print nothing.
-    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4, EMPTY_REGION = 5;
+    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4;  // the first numbers that are not defined
+    constexpr uint32_t EMPTY_REGION = 5;
     EXPECT_EQ(runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = EMPTY_REGION, .words = 4},
                               RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
               "");

@@ -13,7 +13,7 @@ static void readTrunkInfo(benchmark::State& state)
     initializeLocalAdapters();
     // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
     // sent.
-    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
+    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .callTakesEffect = true});
     constexpr HBA_NAME LOCAL_HOST = {};
     for (auto _ : state) {
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};

@@ -86,8 +86,7 @@ protected:
 
     sim::Port& first = port(ZEVUDE);
     sim::Port& second = port(ZEVUDE, 1);
-    RM_TRUNKED_SFF_DATA lanes{};
-    uint32_t size = sizeof(RM_SFF_DATA);
+    RM_TRUNKED_SFF_DATA laneData{};
 };
 
 class RemoteTrunks : public Trunks {
@@ -116,10 +115,10 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // The adapter has two ports and four links. It starts to use a new mode when it is reset. In the expected texts,
-    // "port 0: 32--" means that port 0 uses the links 3 and 2. The adapter numbers its links in reverse order here. If
-    // the adapter has one trunk, all links belong to the first port. For the second port, which has no links, the
-    // library then reports the numbers 0 to 3. These numbers have no meaning.
+    // The adapter has two ports and four links. It starts to use a new mode when it is reset.
+    //
+    // In the expected texts, a line such as "trunk of links 01" always counts the links from 0. But a line such as
+    // "port 0: 32--" contains the numbers that are printed on the adapter. These numbers are in reverse order here.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =
@@ -130,6 +129,7 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
         "trunk of links 23, up: 23, 64 Gbit/s\n"
         "port 0: 32--\n"
         "port 1: 10--\n";
+    // All links belong to port 0. The numbers of port 1 have no meaning.
     const std::string oneTrunk =
         "trunk of links 0123, up: 0123, 128 Gbit/s\n"
         "port 0: 3210\n"
@@ -152,6 +152,7 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
          .beforeReset = "2 ports, 4 links, mode 2, next mode 0\n" + oneTrunk,
          .afterReset = "2 ports, 4 links, mode 0, next mode 0, in sync\n" + noTrunks},
     };
+    uint32_t size = sizeof(RM_SFF_DATA);
     for (const auto& step : steps) {
         SCOPED_TRACE(step.title);
         // The mode belongs to the whole adapter: the first port already has the mode that was set for the second port.
@@ -162,12 +163,12 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
         EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), step.afterReset);
 
         // RM_GetSffData() fails for a port that belongs to a trunk.
-        EXPECT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), lanes.lanes, &size),
+        EXPECT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), laneData.lanes, &size),
                   step.newMode == TRUNK_NONE ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_ENABLED);
     }
 
-    // This adapter has one port and two links. If both links are down, the trunk is still reported, with the sum of the
-    // speeds of its links.
+    // The next adapter has one port and two links. If both links are down, the trunk is still reported, with the sum of
+    // the speeds of its links.
     setTrunkModeAndReboot(port(ZEVUDE_PLUS), TRUNK_TWO_LINKS);
     sim::setLink(port(ZEVUDE_PLUS), sim::LinkState::Down);
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS))),
@@ -258,21 +259,21 @@ TEST_F(Trunks, FailureDoesNotLookLikeMissingSupport)
 TEST_F(Trunks, ReadsTransceiverOfEachLane)
 {
     // The port does not belong to a trunk yet.
-    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), laneData), RM_STATUS_ERROR_INVALID_ARG);
 
     // The trunk of the second port consists of the lanes 2 and 3. If a call fails, the lanes 0 and 1 of the first port
     // must not be returned instead.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
-    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), lanes), RM_STATUS_OK);
-    EXPECT_EQ(listLanes(lanes), "23");
+    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), laneData), RM_STATUS_OK);
+    EXPECT_EQ(listLanes(laneData), "23");
     sim::testWithEachCallFailing({
         // keepAdapters() does nothing. By default, the adapters would lose their settings before each repetition.
         .prepare = keepAdapters,
-        .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
+        .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), laneData); },
         .check =
             [&](const sim::Outcome& outcome) {
                 if (outcome.status == RM_STATUS_OK) {
-                    EXPECT_THAT(listLanes(lanes), testing::Not(testing::ContainsRegex("[01]")));
+                    EXPECT_THAT(listLanes(laneData), testing::Not(testing::ContainsRegex("[01]")));
                 }
             },
     });
@@ -280,12 +281,12 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     // The trunk consists of four lanes. The third lane has no transceiver.
     setTrunkModeAndReboot(first, TRUNK_FOUR_LINKS);
     first.changeSetting("transceiver.2", "none");
-    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_OK);
-    EXPECT_EQ(listLanes(lanes), "01-3");
+    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), laneData), RM_STATUS_OK);
+    EXPECT_EQ(listLanes(laneData), "01-3");
 
     // No lane has a transceiver.
     first.changeSetting("transceiver", "none");
-    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_ERROR);
+    EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), laneData), RM_STATUS_ERROR);
 }
 
 TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
@@ -304,12 +305,13 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(port(ZEVUDE_PLUS)), "log-verbose"), 0u) << "a port of another adapter";
 }
 
-TEST_F(RemoteTrunks, CanBeSetAndRead)
+TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
 {
     // Both hosts report the same data of a transceiver, except for the serial number. So the test compares only the
     // bytes before the serial number.
     constexpr size_t SERIAL_NUMBER_IN_A0 = 68, SERIAL_NUMBER_IN_A2 = 167, SERIAL_NUMBER_IN_SUMMARY = 78;
     RM_SFF_DATA local{}, remote{};
+    uint32_t size = sizeof(RM_SFF_DATA);
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), &local, &size), RM_STATUS_OK);
     ASSERT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, &remote, &size), RM_STATUS_OK);
     EXPECT_EQ(hexText(remote.pageA0, SERIAL_NUMBER_IN_A0), hexText(local.pageA0, SERIAL_NUMBER_IN_A0));
@@ -338,19 +340,19 @@ TEST_F(RemoteTrunks, CanBeSetAndRead)
 
     // The fixture has removed the transceiver of the third lane (the setting "transceiver.2"). So this lane has no
     // data.
-    ASSERT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
-    EXPECT_EQ(listLanes(lanes), "01-3");
+    ASSERT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData), RM_STATUS_OK);
+    EXPECT_EQ(listLanes(laneData), "01-3");
     // The simulated transceivers receive 0.52 mW in lane 0, and 0.01 mW more in each further lane.
-    EXPECT_FLOAT_EQ(lanes.lanes[3].summary.RxPower, 0.55f);
-    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes, LANES_SIZE - 1), RM_STATUS_ERROR)
+    EXPECT_FLOAT_EQ(laneData.lanes[3].summary.RxPower, 0.55f);
+    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData, LANES_SIZE - 1), RM_STATUS_ERROR)
         << "the buffer is too small";
 
     // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the reply with the trunks.
     // In the reply with the lanes, the library counts only the lanes that the reply contains.
     agent.sendOrder("surplus 1000");
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
-    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
-    EXPECT_EQ(lanes.laneCount, 4u);
+    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData), RM_STATUS_OK);
+    EXPECT_EQ(laneData.laneCount, 4u);
 }
 
 TEST_F(RemoteTrunks, ChecksSizesInReplies)
@@ -375,20 +377,20 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
     for (const auto& reply : replies) {
         SCOPED_TRACE(reply.title);
         prepareLanesReply(reply.laneCount, reply.recordSize, reply.dataSize);
-        EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), reply.expectedStatus);
-        EXPECT_EQ(lanes.laneCount, reply.expectedLanes);
+        EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData), reply.expectedStatus);
+        EXPECT_EQ(laneData.laneCount, reply.expectedLanes);
 
         // The text in the reply fills its whole field, and has no terminating zero. The library must add the zero.
-        EXPECT_EQ(strlen(lanes.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
+        EXPECT_EQ(strlen(laneData.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
     }
-    constexpr uint32_t TOO_SMALL = LANE_SIZE - 1;
-    size = TOO_SMALL;
-    EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, lanes.lanes, &size), RM_STATUS_ERROR)
+    uint32_t tooSmallSize = LANE_SIZE - 1;
+    EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, laneData.lanes, &tooSmallSize), RM_STATUS_ERROR)
         << "the buffer is too small for one transceiver";
-    EXPECT_EQ(lanes.lanes[0].version, 0u);
+    EXPECT_EQ(laneData.lanes[0].version, 0u);
 
     // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
-    // In both cases, the library reports the link numbers 0 to 3 for each port.
+    // In both cases, the library reports the link numbers 0 to 3 for each port. describeTrunks() prints the numbers of
+    // two ports, even if the adapter has only one.
     //
     // These replies begin with the longer header of revision 3, which formatOrderToReplyWithPayload() does not support.
     // After the header follow two words and the information. All parts are in hexadecimal digits.

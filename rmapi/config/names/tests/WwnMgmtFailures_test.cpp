@@ -22,7 +22,7 @@ protected:
     void writeNames(bool hasVolatileNames)
     {
         std::filesystem::remove(dataFile());
-        sim::writePortNamesToFlash(adapter, NON_VOLATILE);
+        sim::writeNvParametersToFlash(adapter, NON_VOLATILE);
         sim::writeVolatileNames(adapter, hasVolatileNames ? VOLATILE : sim::NvParameters{});
     }
     void writeNamesAndReloadDriver(bool hasVolatileNames)
@@ -36,7 +36,7 @@ protected:
     {
         static auto* const result = static_cast<StatusPair*>(
             mmap(nullptr, sizeof(StatusPair), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-        runInForkedProcess([&] { *result = call(); });
+        runInNewProcessWithoutInit([&] { *result = call(); });
         return *result;
     }
 
@@ -64,7 +64,7 @@ protected:
             .operation = [&] { return runInNewProcessAndGetResult(change.call).first; },
             .check = [&](const sim::Outcome& outcome) { checkOutcome(change, outcome); },
             .sources = {&commands},
-            .sampleAbove = 3,
+            .maxSimilarCalls = 3,
             .isLasting = change.isLastingFailure,
             .filter =
                 [&](const sim::Call& call) {
@@ -141,11 +141,13 @@ TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
     });
 }
 
-// A restore also clears the volatile names.
-TEST_P(NameFailures, RestoreWritesOnlyRestoredNames)
+// Each restore is repeated many times. Each time, another command to the adapter fails. If the restore reports a
+// failure, it must succeed when it is repeated.
+TEST_P(NameFailures, RestoreSucceedsOrReportsFailure)
 {
-    // The port is using volatile names. After the restore, it must start with its non-volatile names. In the first
-    // round, one command fails. In the second round, it also fails when the library repeats it.
+    // The port is using volatile names. The restore must also clear these names, so that the port starts with its
+    // non-volatile names. In the first round, one command fails. In the second round, the command also fails when the
+    // library repeats it.
     const auto restoreNonVolatileNames = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
     for (const bool isLastingFailure : {false, true}) {
         SCOPED_TRACE(isLastingFailure ? "each repetition fails too" : "one command fails");
@@ -197,7 +199,7 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
         {"unreadable region; the port uses its non-volatile names", false, false, REFUSED},
         {"unreadable region; the port uses its volatile names", false, true, REFUSED},
         {"empty region; the port uses its volatile names", true, true, REFUSED},
-        {"empty region; the port uses its factory names", true, false, NON_VOLATILE_PENDING},
+        {"empty region; the port uses its factory names", true, false, NON_VOLATILE_CHANGED},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -219,9 +221,11 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
         runInNewProcess([&] {
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), row.expectedResult);
             EXPECT_EQ(getNamesAfterReboot(adapter), namesBefore);
-            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), NON_VOLATILE_PENDING);
+
+            // Other names can be written, because the adapter has a command for this that also works without region 0.
+            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
             EXPECT_EQ(getNamesAfterReboot(adapter), factoryNames);
-            EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+            EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
             EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
         });
     }
@@ -232,7 +236,7 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
 TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
 {
     if (adapter->sliMode >= 4)
-        return;  // only SLI-3 adapters restart for such changes, and must not restart with incomplete firmware
+        return;
 
     // A firmware download has begun to replace a part of the firmware, and has not finished.
     writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
@@ -242,8 +246,9 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
         beginReplacingFirmwarePart(adapter->board, PART_KERNEL);
     }
 
-    // Each of these changes sets or clears volatile names. So all of them are refused.
-    runInForkedProcess([&] {
+    // The first change would set volatile names. All others would clear the volatile names of the port, because the
+    // port would use these instead of its new non-volatile names. So all changes are refused.
+    runInNewProcessWithoutInit([&] {
         constexpr StatusPair REFUSED(RM_STATUS_ERROR_LIBKDL, RM_WWN_STATUS_NONE);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), REFUSED);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), REFUSED);
@@ -268,7 +273,7 @@ TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
     // that the port has no volatile names. To clear volatile names, it would send the command WRITE_VOLATILE.
     adapter.changeSetting("missing-regions", "0");
     sim::resetCallCounts();
-    runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     EXPECT_EQ(countCommands(adapter, WRITE_VOLATILE), 0u);
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
@@ -277,7 +282,7 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
 {
     // The volatile names cannot be cleared, so the port would still start with them.
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED);
         sim::injectFault({.board = adapter->board,
                           .command = WRITE_VOLATILE,
                           .times = ALL_CALLS,
@@ -293,7 +298,7 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     runInNewProcess([&] {
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
@@ -307,15 +312,15 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
     // Set new names in flash, and then the same names as volatile names. Only the SLI-4 adapter accepts this.
     const StatusPair expectedResult =
         adapter->sliMode < 4 ? StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE)
-                             : VOLATILE_PENDING;
+                             : VOLATILE_CHANGED;
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), expectedResult);
     });
 
     // A later change of the names in flash takes effect on both adapters.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(adapter), OTHER_NAMES);
 }
@@ -330,17 +335,16 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     const struct {
         const char* title;
         Problem problem;
-        // A restore is also a change, so it writes the restored names to the data file as pending names. The library
-        // removes them from the file when a process reads the pending names, and finds that the port already uses them.
-        // If this member is true, the other process does not do this.
-        bool hasPendingNamesInFile;
+        // The restore writes the old names to the data file as pending names. If the other process then reads the
+        // pending names, the library finds that the port already uses them, and removes them from the file.
+        bool readsPendingNamesAfterRestore;
     } rows[] = {
-        {"the first process has not read the result", RESULT_NOT_READ, false},
-        {"the first process has not read the result; pending names in the file", RESULT_NOT_READ, true},
-        {"all commands to the port fail", COMMANDS_FAIL, false},
-        {"all commands to the port fail; pending names in the file", COMMANDS_FAIL, true},
-        {"the port is busy", PORT_IS_BUSY, false},
-        {"the port is busy; pending names in the file", PORT_IS_BUSY, true},
+        {"the first process has not read the result", RESULT_NOT_READ, true},
+        {"the first process has not read the result; pending names in the file", RESULT_NOT_READ, false},
+        {"all commands to the port fail", COMMANDS_FAIL, true},
+        {"all commands to the port fail; pending names in the file", COMMANDS_FAIL, false},
+        {"the port is busy", PORT_IS_BUSY, true},
+        {"the port is busy; pending names in the file", PORT_IS_BUSY, false},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -349,11 +353,10 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 
         const ProcessSignal namesAreChanged, changeIsUndone;
         ChildProcess firstProcess([&] {
-            // Change the names, and wait until the other process has undone the change. requestChange() only starts the
-            // change. changeNames() waits for the same change, and reads its result.
+            // Change the names, and wait until the other process has undone the change.
             EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
             if (row.problem != RESULT_NOT_READ) {
-                EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+                EXPECT_EQ(waitForResult(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
             }
             const NamesAndStatus expectedNames(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
             while (readNames(adapter, WWN_READ_PENDING) != expectedNames)
@@ -369,15 +372,15 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
                 busyPort.emplace(adapter->board);
             EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
             EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
-                      NON_VOLATILE_PENDING)
+                      NON_VOLATILE_CHANGED)
                 << "another port must be able to get the WWPN of the undone change";
         });
 
         // The other process undoes the change.
         namesAreChanged.wait();
-        runInForkedProcess([&] {
-            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
-            if (!row.hasPendingNamesInFile) {
+        runInNewProcessWithoutInit([&] {
+            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+            if (row.readsPendingNamesAfterRestore) {
                 EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
             }
         });
@@ -393,7 +396,7 @@ TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
     initializeLocalAdapters();
     const RootLock lockOfThisProcess("settings", std::chrono::seconds(0));
     ASSERT_TRUE(lockOfThisProcess);
-    runInForkedProcess([&] {
+    runInNewProcessWithoutInit([&] {
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
@@ -421,11 +424,11 @@ TEST_P(NameFailures, NamesCanBeChangedAfterBusyPortOrAbandonedChange)
             EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
                       StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
         }
-        EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
 
-        // requestChange() has only started a change, and nobody reads its result. The library discards this result
-        // after some seconds. Then another change must be possible.
-        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        // Start a change, and do not read its result. The library discards this result after some seconds. Then another
+        // change must be possible. changeNames() repeats its request until then.
+        EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
     EXPECT_EQ(getFlashNames(adapter), OTHER_NAMES);
 }

@@ -40,7 +40,7 @@ private:
     void prepareAdapter(const Case& row)
     {
         simulatedAdapters().restoreInitialState();
-        sim::writePortNamesToFlash(adapter, NON_VOLATILE);
+        sim::writeNvParametersToFlash(adapter, NON_VOLATILE);
         if (row.hasVolatileNames)
             sim::writeVolatileNames(adapter, VOLATILE);
         sim::reloadDriver();

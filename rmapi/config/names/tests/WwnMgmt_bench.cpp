@@ -28,7 +28,7 @@ static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (
     const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
     // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
     // sent.
-    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
+    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .callTakesEffect = true});
     int channel[2];
     if (pipe(channel) != 0)
         return state.SkipWithError("no pipe");

@@ -58,7 +58,7 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
         // The data file does not exist before the first change.
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
         EXPECT_FALSE(std::filesystem::exists(dataFile()));
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
 
     // Afterwards the data file has a record for each port. The record of the first port contains the change.
@@ -85,7 +85,8 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
         EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_IN_USE));
     });
 
-    // After the reboot, the port uses the new names, and no change is pending.
+    // After the reboot, the port uses the new names, and no change is pending. The adapter keeps non-volatile names
+    // whether its power was off or not.
     sim::reboot(POWER_OFF);
     EXPECT_EQ(getRunningNames(firstPort), NEW_NAMES);
     runInNewProcess([&] {
@@ -94,7 +95,7 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
         EXPECT_EQ(readNames(firstPort, WWN_READ_FACTORY), NamesAndStatus(factoryNames, RM_WWN_STATUS_NONE));
 
         // The factory names can be restored. The port uses them after the next reboot.
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_PENDING);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
     });
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(firstPort), factoryNames);
@@ -124,7 +125,7 @@ TEST_F(PortNames, ReadsPortAgainAfterFailure)
 TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
 {
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
-    sim::writePortNamesToFlash(firstPort, nonVolatile);
+    sim::writeNvParametersToFlash(firstPort, nonVolatile);
 
     // In an outage, four commands fail in succession: the library reads the names once, and then tries three times to
     // find out why this has failed. In each round, the outage begins one read of the flash later.
@@ -160,7 +161,7 @@ TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
     // A process keeps the names that it has read. So each step runs in a new process.
     //
     // While a volatile change is pending, a second one is refused.
-    runInNewProcess([&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING); });
+    runInNewProcess([&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED); });
     runInNewProcess([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
@@ -171,7 +172,7 @@ TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
     sim::reboot(POWER_OFF);
     runInNewProcess([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED);
     });
 
     // After a reboot with power, the port uses its volatile names.
@@ -190,7 +191,7 @@ TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
         EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), NO_NAMES);
 
         // Restoring the non-volatile names removes the volatile names.
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(firstPort), factoryNames);
@@ -200,7 +201,7 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 {
     // Give the first port non-volatile names that differ from its factory names. The process that tests the changes
     // starts later, so that it reads these names.
-    sim::writePortNamesToFlash(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
+    sim::writeNvParametersToFlash(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
     sim::reboot(POWER_OFF);
 
     constexpr uint32_t UNKNOWN_KIND = 2;
@@ -265,7 +266,7 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 
         // With the flag WWN_UNCHECKED, the library does not search for duplicates. So even the WWPN of a target is
         // accepted.
-        EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
 }
 
@@ -275,19 +276,19 @@ TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
     initializeLocalAdapters();
     ChildProcess otherProcess([&] {
         allNamesAreRead.wait();
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED);
         firstPortIsChanged.send();
     });
 
     // The first request of this process fails, but it makes the process read the names of all ports. Then the other
     // process changes the first port. This process must notice that the names that it has read are out of date.
-    runInForkedProcess([&] {
+    runInNewProcessWithoutInit([&] {
         EXPECT_EQ(changeNames(secondPort, {}, WWN_CHANGE_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
         allNamesAreRead.send();
         firstPortIsChanged.wait();
         EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
-        EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
     EXPECT_TRUE(otherProcess.waitForSuccess());
 
@@ -307,7 +308,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
     const char* const readFlash = "KDL_IssueDumpMBox";
     initializeLocalAdapters();
     sim::resetCallCounts();
-    runInForkedProcess([&] { readNames(secondPort, WWN_READ_CURRENT); });
+    runInNewProcessWithoutInit([&] { readNames(secondPort, WWN_READ_CURRENT); });
     const uint32_t callsForReading = sim::callCount(secondPort->board, readFlash);
 
     // The late process checks the WWPN, and finds no other port that has it. Then it reads the port once more, to write
@@ -319,8 +320,8 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
     callAfterCheck.waitUntilCallIsMade();
 
     // In the meantime, another process gives the same WWPN to the first port. The late process must notice this.
-    runInForkedProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    runInNewProcessWithoutInit(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     callAfterCheck.release();
     EXPECT_TRUE(lateProcess.waitForSuccess());
     EXPECT_EQ(getFlashNames(secondPort), getRunningNames(secondPort)) << "the names must not have changed";
@@ -337,7 +338,7 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     // Count the commands that each process sends to read the port, before it can change names.
     initializeLocalAdapters();
     sim::resetCallCounts();
-    runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
+    runInNewProcessWithoutInit([&] { readNames(sli3Port, WWN_READ_CURRENT); });
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
     // The processes take these steps:
@@ -356,12 +357,12 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
         earlyProcessIsStopped.wait();
         EXPECT_EQ(requestChange(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
         lateProcessHasPassedChecks.send();
-        EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE),
+        EXPECT_EQ(waitForResult(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE));
     });
     lateProcessHasReadPort.wait();
     ChildProcess earlyProcess(
-        [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     callBeforeReservation.waitUntilCallIsMade();
     earlyProcessIsStopped.send();
     lateProcessHasPassedChecks.wait();
@@ -373,7 +374,8 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
-    // Each change runs in a new process, because a process keeps the names that it has read.
+    // Each change runs in a new process, because a process keeps the names that it has read. A change of the kind
+    // WWN_CHANGE_NON_VOLATILE fails if another port has the same WWPN. UNCHECKED_NON_VOLATILE skips this check.
     //
     // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
     // Another port can then have these names.
@@ -381,56 +383,56 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
     sim::injectFault({.board = firstPort->board, .command = WRITE_NON_VOLATILE, .kill = sim::Kill::BeforeCall});
     ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE); });
     EXPECT_FALSE(killedProcess.waitForSuccess());
-    runInForkedProcess(
-        [&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    runInNewProcessWithoutInit(
+        [&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
 
     // An adapter refuses the names. Another port can then have them too.
     sim::injectFault(
         {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .result = KDL_MAILBOX_FAILED, .status = FAILED});
-    runInForkedProcess([&] {
+    runInNewProcessWithoutInit([&] {
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR, RM_WWN_STATUS_NONE));
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     });
-    runInForkedProcess(
-        [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    runInNewProcessWithoutInit(
+        [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
 }
 
 // After a volatile change, the library reports only the volatile names as pending. But a new WWPN in flash also belongs
 // to this port. So another port must not get the same WWPN.
-TEST_F(PortNames, FindsNewNamesInFlashDespiteVolatileNames)
+TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)
 {
     // Give NEW_NAMES to the first port in flash, and then OTHER_NAMES as volatile names. The second port cannot get the
     // WWPN that is in the flash of the first port.
     const WwnPair namesWithWwpnInFlash = {NEW_NAMES.wwpn, OTHER_NAMES.wwnn};
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
         EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
     });
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN)
             << "a new process must also find the WWPN";
 
-        // Give OTHER_NAMES to the first port, both in flash and as volatile names.
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        // Now give OTHER_NAMES to the first port, both in flash and as volatile names.
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
     });
 
-    // Write NEW_NAMES to flash. This change must find and clear the volatile names (OTHER_NAMES), although flash
-    // contained the same names before. Otherwise the port would start with the volatile names.
+    // The first port has OTHER_NAMES both in flash and as volatile names. Write NEW_NAMES to flash. This change must
+    // also find and clear the volatile names. Otherwise the port would start with them.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
 }
 
 TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
 {
     initializeLocalAdapters();
-    runInForkedProcess([&] {
+    runInNewProcessWithoutInit([&] {
         // The first port has new names in flash, and other names as volatile names.
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
 
         // If one read of the flash fails, the library repeats the read, and finds the duplicate.
         failNextFlashRead(firstPort);
@@ -439,7 +441,7 @@ TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
         // If all reads of the flash fail, the library still accepts a WWPN that no port has.
         failAllFlashReads(firstPort);
         const HBA_NAME unusedWwpn = OTHER_NAMES.wwnn;
-        EXPECT_EQ(changeNames(secondPort, {unusedWwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(secondPort, {unusedWwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
 }
 
@@ -448,24 +450,25 @@ TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
     // The data file of the first change becomes larger than a file that the library reads.
     constexpr uint32_t TOO_LARGE = 17 << 20;  // the limit is 16 MB
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     const std::string before = readFile(dataFile());
     std::filesystem::resize_file(dataFile(), TOO_LARGE);
 
     // The second change succeeds, and does not overwrite the first change in the file.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     std::filesystem::resize_file(dataFile(), before.size());
     EXPECT_EQ(readFile(dataFile()), before);
 }
 
 TEST_F(PortNames, ReadsPendingNamesFromDataFileIfFlashFails)
 {
-    // A change is pending. Then all reads of the flash fail, but the data file still contains the new names.
+    // A change is pending. Then all reads of the flash fail, but the data file still contains the new names. The second
+    // process uses the adapters that were initialized before the failure.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     failAllFlashReads(firstPort);
-    runInForkedProcess([&] {
+    runInNewProcessWithoutInit([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
         EXPECT_NE(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK)
@@ -492,8 +495,8 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
         EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 
         // When the first caller has read its result, the other change can start.
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(waitForResult(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(getFlashNames(firstPort), OTHER_NAMES);
     });
 }
@@ -512,13 +515,13 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
     };
     const auto setOtherNames = [&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
     };
     const auto setVolatileNames = [&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
     };
     const auto restoreOldNames = [&] {
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     };
     const struct {
@@ -537,7 +540,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         simulatedAdapters().restoreInitialState();
-        std::filesystem::remove(dataFile());
+        std::filesystem::remove(dataFile());  // contains the pending changes
         initializeLocalAdapters();
 
         // requestChange() starts the caller's change, and does not wait for the result. When the new names are pending,
@@ -549,13 +552,13 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
                 usleep(1000);
             callerHasChangedNames.send();
             otherProcessHasFinished.wait();
-            // changeNames() waits for the result of this change. If the other process has replaced the names, the
-            // library first makes the change again.
-            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, row.kindOfChange),
-                      row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_PENDING : NON_VOLATILE_PENDING);
+            // If the other process has replaced the names, the library makes the change again before it returns the
+            // result.
+            EXPECT_EQ(waitForResult(firstPort, NEW_NAMES, row.kindOfChange),
+                      row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_CHANGED : NON_VOLATILE_CHANGED);
         });
         callerHasChangedNames.wait();
-        runInForkedProcess(row.otherProcess);
+        runInNewProcessWithoutInit(row.otherProcess);
         sim::resetCallCounts();
         otherProcessHasFinished.send();
         EXPECT_TRUE(caller.waitForSuccess());
@@ -594,7 +597,7 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
         // When the other process has finished, it no longer replaces the names. So this process can wait for its
         // result.
         if (isInProgress() && hasOtherFinished)
-            result = changeNames(firstPort, names, UNCHECKED_NON_VOLATILE);
+            result = waitForResult(firstPort, names, UNCHECKED_NON_VOLATILE);
         outbox.send(I_HAVE_FINISHED);  // the other process may still be waiting for its turn
         return result;
     };
@@ -602,9 +605,9 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
     initializeLocalAdapters();
     const ProcessSignal toFirst, toSecond;
     ChildProcess firstProcess(
-        [&] { EXPECT_EQ(changeNamesByTurns(NEW_NAMES, toFirst, toSecond), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNamesByTurns(NEW_NAMES, toFirst, toSecond), NON_VOLATILE_CHANGED); });
     ChildProcess secondProcess(
-        [&] { EXPECT_EQ(changeNamesByTurns(OTHER_NAMES, toSecond, toFirst), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNamesByTurns(OTHER_NAMES, toSecond, toFirst), NON_VOLATILE_CHANGED); });
     toFirst.send(YOUR_TURN);
     EXPECT_TRUE(firstProcess.waitForSuccess()) << "the first process must receive the result of its change";
     EXPECT_TRUE(secondProcess.waitForSuccess()) << "the second process must receive the result of its change";
@@ -615,10 +618,10 @@ TEST_F(PortNames, ReportsSuccessIfDataFileCannotBeWritten)
     // The disk is full during the second change. So the data file keeps its content, but the adapter gets the new
     // names.
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
         const std::string before = readFile(dataFile());
         const FullDisk disk;
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readFile(dataFile()), before);
     });
     EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
@@ -628,14 +631,14 @@ TEST_F(PortNames, ChangeIsPendingEvenIfDataFileDoesNotContainIt)
 {
     runInNewProcess([&] {
         // After a change that was undone, the data file contains no pending change.
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
 
         // The next change cannot be written to the file, because the disk is full.
         {
             const FullDisk disk;
-            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
         }
 
         // The process still reports the change, even if it cannot read the names from the adapter.
@@ -654,7 +657,7 @@ TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
             threads.emplace_back([adapter] {
                 WwnPair names = NEW_NAMES;
                 storeLe(names.wwpn.wwn + 6, adapter);  // each port needs its own WWPN
-                EXPECT_EQ(changeNames(port(adapter), names, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+                EXPECT_EQ(changeNames(port(adapter), names, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
                 EXPECT_EQ(readNames(port(adapter), WWN_READ_PENDING),
                           NamesAndStatus(names, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
             });
@@ -673,7 +676,7 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
     // The process calls exit() while the adapter is still writing the names.
     runInNewProcess([&] {
         sim::injectFault(
-            {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .delayMs = 200, .takesEffect = true});
+            {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .delayMs = 200, .callTakesEffect = true});
         sim::resetCallCounts();
         requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE);
         while (countCommands(firstPort, WRITE_NON_VOLATILE) == 0)
@@ -692,19 +695,25 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
     // If the file belongs to root, the library uses the names in the file. This file says that the port had OTHER_NAMES
-    // before the change.
+    // before the change. Until the reboot, these are still reported as the non-volatile names.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     std::string file = readFile(dataFile());
     memcpy(&file[RECORD_SIZE * firstPort->board + OLD_NAMES_OFFSET], &OTHER_NAMES, sizeof OTHER_NAMES);
     std::ofstream(dataFile()) << file;
-    runInNewProcess([&] { EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE).first, OTHER_NAMES); });
+    runInNewProcess([&] {
+        const auto [names, status] = readNames(firstPort, WWN_READ_NON_VOLATILE);
+        EXPECT_EQ(names, OTHER_NAMES);
+    });
 
     // The same file belongs to another user. Its names must not reach the adapter. So the library restores the names
     // that it has read from flash, and flash does not change.
     constexpr int OTHER_USER = 1;
     ASSERT_EQ(chown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
-    runInNewProcess([&] { EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK); });
+    runInNewProcess([&] {
+        const auto [status, details] = restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE);
+        EXPECT_EQ(status, RM_STATUS_OK);
+    });
     EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 
     // A FIFO in place of the data file does not block the library.
@@ -725,23 +734,24 @@ TEST_F(PortNames, LogsThatDataFileIsLinkOfOtherUser)
     ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
     // Enable the log of the port names by the option LOG_MODE. The library searches for this option anywhere in a line.
-    // So the option also works in a comment, after 200 blanks.
+    // So the option also works at the end of a long comment.
     const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
     std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
 
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     std::ofstream(optionsFile) << formerOptions;
     EXPECT_EQ(readFile("/tmp/victim"), "precious");
 
-    // The log describes the change, and also that the data file could not be written. The last entry contains the
-    // result NON_VOLATILE_PENDING as two numbers.
+    // The log contains the change, the names that were found in the storage network, and the failure to write the data
+    // file. The last entry contains the result NON_VOLATILE_CHANGED as two numbers.
     const std::string log = readFile(getLogDirectory() + "/wwnmgmt.log");
     const std::string line(51, '~');
     EXPECT_TRUE(log.starts_with(line + "\n World Wide Name Management\n Run date: ")) << log;
-    for (const char* entry : {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
-                              " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",  // NO_BOARD, for a target
-                              "\n[WriteExecute] Failed to do buff->write(outFile)\n",
-                              "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
+    for (const char* entry :
+         {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
+          " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",  // a target has no board: NO_BOARD
+          "\n[WriteExecute] Failed to do buff->write(outFile)\n",
+          "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
         EXPECT_NE(log.find(entry), log.npos) << "missing in the log: " << entry;
 }

@@ -64,9 +64,10 @@ protected:
     using StatusPair = std::pair<RM_STATUS, RM_WWN_STATUS>;
     using NamesAndStatus = std::pair<WwnPair, RM_WWN_STATUS>;
 
-    // Frequent results of changing names. The first two are successful changes, which are pending until a reboot.
-    static constexpr StatusPair NON_VOLATILE_PENDING{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
-    static constexpr StatusPair VOLATILE_PENDING{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
+    // Frequent results of changing names. The first two are successful changes: the port will use the new names after
+    // the next reboot.
+    static constexpr StatusPair NON_VOLATILE_CHANGED{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+    static constexpr StatusPair VOLATILE_CHANGED{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     static constexpr StatusPair DUPLICATE_WWPN{RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
     // The result of reading names if the port has none of the requested kind
     static constexpr NamesAndStatus NO_NAMES{{}, RM_WWN_STATUS_NO_SUCH_NAMES};
@@ -74,17 +75,17 @@ protected:
     WwnTest() { std::filesystem::remove(dataFile()); }
     static std::string dataFile() { return getLogDirectory() + "/wwnmgmt.dat"; }
 
-    // Runs the steps in a new process that has just started the library. If a check fails in this process,
-    // the test fails.
+    // Calls initializeLocalAdapters(), and runs the steps in a new process. If a check fails in this process, the test
+    // fails.
     template <typename Steps>
     static void runInNewProcess(Steps steps)
     {
         initializeLocalAdapters();
-        runInForkedProcess(steps);
+        runInNewProcessWithoutInit(steps);
     }
-    // Like runInNewProcess(), but the caller has already called initializeLocalAdapters().
+    // Like runInNewProcess(), but does not call initializeLocalAdapters(), because the test has already called it.
     template <typename Steps>
-    static void runInForkedProcess(Steps steps)
+    static void runInNewProcessWithoutInit(Steps steps)
     {
         const auto failures = [] {
             return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
@@ -113,11 +114,16 @@ protected:
         RM_WWN_STATUS unused = 0;
         return RM_ChangeWWN(LOCAL_HOST, wwpnOf(port), to.wwpn, to.wwnn, kind, details ? details : &unused);
     }
-    // Changes the names, and waits until the change has finished. If this process has already requested the same
-    // change, this function only returns its result.
+    // Changes the names, and waits until the change has finished.
     static StatusPair changeNames(const sim::Port& port, const WwnPair& to, uint32_t kind)
     {
         return retryUntilDone([&](auto* details) { return requestChange(port, to, kind, details); });
+    }
+    // Waits until a change from requestChange() has finished, and returns its result. The library returns the result
+    // when the same process requests the same change again.
+    static StatusPair waitForResult(const sim::Port& port, const WwnPair& to, uint32_t kind)
+    {
+        return changeNames(port, to, kind);
     }
     static StatusPair restoreNames(const sim::Port& port, uint32_t kind)
     {
@@ -152,7 +158,7 @@ protected:
     static WwnPair getFlashNames(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return convertNames(sim::readPortNamesFromFlash(port));
+        return convertNames(sim::readNvParametersFromFlash(port));
     }
     static WwnPair getNamesAfterReboot(const sim::Port& port)
     {

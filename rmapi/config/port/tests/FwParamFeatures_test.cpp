@@ -151,7 +151,7 @@ TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
     // Two threads change different parameters. The first write takes one second. In this time, the other thread must
     // not read the old object, because it would write the old value back.
-    sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
+    sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .callTakesEffect = true});
     const auto setWhenPortIsFree = [this](const char* param, int value) {
         RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
         while (status == RM_STATUS_ERROR_HBA_BUSY)

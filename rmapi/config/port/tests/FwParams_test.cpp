@@ -98,7 +98,7 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
     }
 }
 
-TEST_F(FwParams, ReportsUnsupportedParams)
+TEST_F(FwParams, MarksUnsupportedParamsButOmitsUnsupportedTopology)
 {
     // An older adapter supports no parameter at all.
     const std::vector<RM_FwParam> params = listParams(port(PELLIX));
@@ -106,7 +106,7 @@ TEST_F(FwParams, ReportsUnsupportedParams)
     for (const RM_FwParam& param : params)
         EXPECT_EQ(param.status, int(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)) << param.name;
 
-    // A newer adapter does not support the topology. The list contains all other parameters.
+    // With this setting, a newer adapter does not support the topology. The list contains all other parameters.
     port(DIREZOV_G5).changeSetting("topology", "0");
     EXPECT_EQ(formatList(port(DIREZOV_G5)),
               "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 ");

@@ -102,7 +102,8 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
     // Read the attributes of the virtual port. The simulated driver fills the fields with the bytes 0x11, 0x12, 0x13
-    // and so on. So the test fails if two fields are confused.
+    // and so on. So the test fails if two fields are confused. The first three bytes are in driverBytes, and fcId
+    // follows.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
@@ -189,12 +190,15 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
     EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
-// One reply can contain 17 virtual machines. If the list of the caller is longer, the library requests several pages.
 TEST_F(VirtualMachines, AreListedInPages)
 {
     // The remote host has 40 virtual machines (MACHINE_COUNT). One reply can contain 17 of them (PAGE_SIZE). The text
-    // "6 from 34, paged" means a request for at most 6 machines, beginning with number 34. If the list of the caller is
-    // too small for all machines, the agent refuses the first request, and there is no second one.
+    // "6 from 34, paged" means a request for at most 6 machines, beginning with number 34. "paged" is a flag: the agent
+    // can send the list in several replies. The library sets this flag if the list of the caller is larger than one
+    // reply.
+    //
+    // If the list of the caller is too small for all machines, the agent refuses the first request, and there is no
+    // second one.
     const struct {
         uint32_t capacity;
         RM_STATUS expectedStatus;
@@ -288,7 +292,9 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 0},
-        {.title = "always the first entry, until the library has received as many entries as the capacity",
+        // Each reply contains the first entry again. The library stops when it has received as many entries as the
+        // capacity. But all of them are the same entry, so the list has only one.
+        {.title = "always the first entry",
          .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_OK,
@@ -307,10 +313,11 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.expectedStatus);
         ASSERT_EQ(list->count, row.expectedCount);
 
-        // The texts in the reply have no terminating zero. The library must add the zero.
+        // The texts in the reply fill their fields, and have no terminating zero. The library must add the zero.
+        constexpr size_t MAX_TEXT_LENGTH = 127;  // the field has 128 characters
         if (row.expectedStatus == RM_STATUS_OK) {
             for (uint32_t i = 0; i < list->count; ++i)
-                EXPECT_EQ(wcslen(list->entries[i].text), 127u);
+                EXPECT_EQ(wcslen(list->entries[i].text), MAX_TEXT_LENGTH);
         }
     }
 }

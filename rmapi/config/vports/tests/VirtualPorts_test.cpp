@@ -60,10 +60,10 @@ protected:
         const RM_STATUS status = RM_VPAutoGenGetNext(LOCAL_HOST, name, &wwpn, &wwnn);
         return status == RM_STATUS_OK ? wwpn.wwn[1] : NO_MORE_NAMES;
     }
-    // Creates a virtual port that already has the generated WWPN with this number.
-    void useGeneratedWwpn(uint8_t index)
+    // Creates a virtual port with this WWPN. The library does not generate the name, so the counter does not change.
+    void createPortWithWwpn(HBA_NAME wwpn)
     {
-        RM_VPORT_ATTRIBUTES existing{.version = RM_VPORT_VERSION, .wwpn = generatedWwpn(index), .wwnn = virtualWwpn(1)};
+        RM_VPORT_ATTRIBUTES existing{.version = RM_VPORT_VERSION, .wwpn = wwpn, .wwnn = virtualWwpn(1)};
         ASSERT_EQ(RM_VPCreate(LOCAL_HOST, name, &existing, "older"), RM_STATUS_OK);
     }
 
@@ -171,9 +171,9 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
     // Each call to the driver library fills the list, and then returns KDL_OK instead of KDL_MORE_DATA. Without a
-    // status, this fault would have no effect (see sim::Fault::takesEffect).
+    // status, this fault would have no effect (see sim::Fault::callTakesEffect).
     constexpr uint32_t ANY_STATUS = 1;
-    sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = ANY_STATUS, .takesEffect = true});
+    sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = ANY_STATUS, .callTakesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
     ListBuffer<RM_VPORT_TARGET_LIST> targets(1);
     EXPECT_EQ(RM_VPList(LOCAL_HOST, name, ports.get()), RM_STATUS_ERROR_MORE_DATA);
@@ -443,11 +443,11 @@ TEST_P(GeneratedNames, NeedTheCounterAndTheSemaphoreOfThePort)
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
     // The test creates a port with generated names many times. Each time, a different call to the driver fails. Before
-    // that, a port with the first generated name exists. It was not created with a generated name, so the counter still
-    // has its first value.
+    // that, the test gives the first generated name to another port. This does not change the counter, so the library
+    // generates the same name again.
     const auto prepare = [&] {
         simulatedAdapters().restoreInitialState();
-        useGeneratedWwpn(1);
+        createPortWithWwpn(generatedWwpn(1));
     };
     const auto check = [&](const sim::Outcome& outcome) {
         // The new port gets the second name. After a failure, only the old port exists. The fault has been removed
@@ -472,8 +472,8 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
     }
 }
 
-// If the counter cannot be incremented, the new virtual port must be removed.
-TEST_P(GeneratedNames, AreCountedForEachNewPort)
+// The library must remove the new virtual port, because the next one would receive the same names.
+TEST_P(GeneratedNames, PortIsRemovedIfCounterCannotBeIncremented)
 {
     const auto check = [&](const sim::Outcome& outcome) {
         const bool isCreated = outcome.status == RM_STATUS_OK;
@@ -496,7 +496,7 @@ TEST_P(GeneratedNames, AreCountedForEachNewPort)
 TEST_P(GeneratedNames, FailIfCounterIsNotStored)
 {
     // The first name is in use, so the library must increment the counter to find another name.
-    useGeneratedWwpn(1);
+    createPortWithWwpn(generatedWwpn(1));
     ASSERT_EQ(readNextIndex(), 1);
 
     // Older and newer adapters store the counter by different commands. With these faults, both commands return KDL_OK,

@@ -58,6 +58,7 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
     // The preferences limit the number of dumps with the same id. Before each new dump, the oldest files are removed,
     // so that the new dump does not exceed the limit. If three files are allowed, two old files can stay.
     const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
+    // The last name with the id S1 and the right ending contains ".txt" twice. The library never creates such names.
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
                                           "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
     const struct {

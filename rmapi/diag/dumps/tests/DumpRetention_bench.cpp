@@ -9,7 +9,7 @@
 #include "common/Settings.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
-// The argument is the number of files.
+// The argument is the number of old files.
 static void PurgeDumpFiles(benchmark::State& state)
 {
     getOptDirPath(gOptDir);
@@ -21,7 +21,8 @@ static void PurgeDumpFiles(benchmark::State& state)
         state.ResumeTiming();
         Dump_PurgeDumpFilesUnix("S1", DUMP_TEXT);
     }
-    if (listDirectory(DUMP_PATH_DEFAULT).size() != DEFAULT_RETENTION_COUNT - 1)
+    constexpr uint32_t REMAINING_FILES = DEFAULT_RETENTION_COUNT - 1;  // so that there is space for the new dump
+    if (listDirectory(DUMP_PATH_DEFAULT).size() != REMAINING_FILES)
         state.SkipWithError("the old files were not removed");
     state.SetComplexityN(state.range());
 }

@@ -16,7 +16,9 @@ static std::string getWrittenBytes(Write write)
     FILE* file = open_memstream(&bytes, &size);
     EXPECT_EQ(write(file), RM_STATUS_OK);
     fclose(file);
-    return {std::unique_ptr<char, FreeMemory>(bytes).get(), size};
+    const std::string writtenBytes(bytes, size);
+    free(bytes);
+    return writtenBytes;
 }
 // Returns what a call writes to the stream `file`, for example WRITTEN(Dump_OSVersion(file, nullptr)).
 #define WRITTEN(call) getWrittenBytes([&](FILE* file) { return call; })

@@ -121,7 +121,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
                 },
             // This saves time: if the dump makes the same call more than eight times, only the first, the middle and
             // the last of these calls fail.
-            .sampleAbove = 8,
+            .maxSimilarCalls = 8,
         });
     }
 
@@ -141,8 +141,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
 TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
     // The driver can request a dump of an older adapter after a fault. After the dump, the driver restarts the adapter.
-    // For that, the dump must leave the adapter in the state WarmStart. If the dump fails, the adapter may also be
-    // online.
+    // For that, the dump must leave the adapter in the state WarmStart. If a driver call fails, the adapter may be
+    // online instead.
     for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
         sim::Port& adapter = port(deviceId);
         const bool isPellix = deviceId == PELLIX_ADAPTER;
@@ -154,10 +154,9 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
                 sim::setAdapterState(adapter, sim::AdapterState::Offline);
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
-            // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
-            // last steps of the dump, which can still fail. So a failed dump may leave it in this state, too.
+            // Normally, the adapter is ready for its driver only after a successful dump. But a Pellix adapter reaches
+            // this state before the last steps of the dump, which can still fail.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
-            // If the adapter is not restarting at the moment, this function returns its present state.
             const bool isReadyForDriver = sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
@@ -171,7 +170,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             .check = checkOutcome,
             // This saves time: if the dump makes the same call more than eight times, only the first, the middle and
             // the last of these calls fail.
-            .sampleAbove = 8,
+            .maxSimilarCalls = 8,
             // Mailbox commands do not fail here. LeaveOlderAdapterInService tests such failures.
             .filter = [](const sim::Call& call) { return call.command < 0; },
         });
@@ -225,7 +224,7 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
             .check = checkOutcome,
             // This saves time: if the dump makes the same call more than four times, only the first, the middle and the
             // last of these calls fail.
-            .sampleAbove = 4,
+            .maxSimilarCalls = 4,
         });
     }
 }
@@ -299,7 +298,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         // older dumps except the oldest one must still exist.
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
-        EXPECT_EQ(listDumpFiles(".txt").size(), DEFAULT_RETENTION_COUNT - 1);
+        const size_t dumps = listDumpFiles(".txt").size();  // each dump has one text
+        EXPECT_EQ(dumps, DEFAULT_RETENTION_COUNT - 1);
     }
 }
 

@@ -14,7 +14,7 @@
 class ExitDuringDump : public DumpTest {
 protected:
     // Makes the dump take some time, so that the process can end before the dump is complete.
-    ExitDuringDump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .takesEffect = true}); }
+    ExitDuringDump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .callTakesEffect = true}); }
 
     static void waitUntilOffline(const sim::Port& port)
     {
@@ -71,7 +71,7 @@ protected:
 TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 {
     // A signal ends the process while the port is out of service for a dump. TearDown() checks that the port is back in
-    // service.
+    // service. The second argument is the function that creates the process.
     const int exitStatus = terminateProcessDuringDump(adapter, fork);
     EXPECT_TRUE(WIFSIGNALED(exitStatus));
 }
@@ -93,7 +93,8 @@ TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
     const size_t completeSize = readSingleDumpFile(".cee").size();
 
     // The process calls exit() during the dump. exitDuringDump() waits for the first call that reads the memory of the
-    // adapter, so the calls of the earlier dump must not count.
+    // adapter, so the calls of the earlier dump must not count. exitDuringDump() does not return, so the lambda
+    // function has no return value.
     clearDumps();
     sim::resetCallCounts();
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, port); }));
@@ -112,7 +113,7 @@ TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
     // The library ends while the port is out of service for a dump. TearDown() checks that the port is back in service.
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump();
-        UncutWork::forbidNewWorkAndWait();  // as the library does when it ends
+        UncutWork::forbidNewWorkAndWaitForRunningWork();  // as the library does when it ends
         return generateDump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     })) << "a dump was possible after the end of the library";
 }
@@ -147,7 +148,7 @@ TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
         // Normally, the dump would wait for the semaphore for ten minutes. It must give up early, because the library
         // ends.
         const auto begin = std::chrono::steady_clock::now();
-        UncutWork::forbidNewWorkAndWait();
+        UncutWork::forbidNewWorkAndWaitForRunningWork();  // as the library does when it ends
         return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);
     })) << "the end of the library has waited too long";
 }

@@ -165,8 +165,9 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     Records records(readSingleDumpFile(".dmp"));
 
     // The simulated adapter has a dump table, which lists four areas of its memory. The file must have a record for
-    // each of these areas. For the last area (0x830000), the table only says where the adapter stores the address. So
-    // the record contains the address of this place.
+    // each of these areas. The address of the last area (0x830000) is not in the table. The entry only says that the
+    // adapter stores this address at 0x3800. The record begins with a copy of the entry, so it has the same indirect
+    // address.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -282,9 +283,9 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
 
 TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 {
-    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on. Some sizes
-    // are no multiples of four bytes, which the file must be. listDumpFiles() returns the image and the text of the
-    // first dump, then those of the second dump, and so on.
+    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on. If the size
+    // of a dump is not a multiple of four bytes, the library must add zeros. listDumpFiles() returns the image and the
+    // text of the first dump, then those of the second dump, and so on.
     const sim::Port& adapter = port(DIREZOV_G5);
 
     // The adapter already stores two dumps. Then a user requests a dump, for which the firmware creates a third one.
@@ -335,7 +336,7 @@ TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
     // One thread saves the memory of an adapter, which takes some time. Meanwhile, this thread saves a text about a
     // temperature event of a second adapter.
     constexpr uint32_t CELSIUS = 93;
-    sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 300, .takesEffect = true});
+    sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 300, .callTakesEffect = true});
     std::jthread user([&] { EXPECT_EQ(generateDump(slowAdapter), RM_STATUS_OK); });
     while (sim::callCount(slowAdapter->board, "KDL_GetDriverDumpRegion") == 0)
         usleep(1000);

@@ -64,7 +64,7 @@ TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
     constexpr uint8_t NO_LEVEL = 0;
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
-    EXPECT_EQ(listDumpFiles().size(), 2u);
+    EXPECT_EQ(listDumpFiles().size(), 2u) << "the new log must not replace the last log of the loop";
     EXPECT_EQ(readConfig().isEnabled, DISABLE);
 }
 

@@ -164,12 +164,13 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
         << "this family has no loader";
 
     // The family 0xFD00 accepts kernels with any id from 0xC0 to 0xCF, but adapters of an OEM accept only 0xC0. The
-    // family 0xFE04 accepts only the id 0xE0. The last two kernels have ids of other families.
+    // family 0xFE04 accepts only the id 0xE0.
     EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, VERSION)), OK);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, VERSION)), OK);
     EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xEA, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xE0, VERSION)), OK);
+    // These kernels have ids of other families.
     EXPECT_EQ(checkFile({0xFC10}, "a.awc", createAwcImage(0xE0, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFB00}, "a.awc", createAwcImage(0xA0, VERSION)), WRONG_ADAPTER);
 
@@ -197,7 +198,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
               OK);
 
     // ---- Adapters without an expansion ROM. For a kernel, the id of the image must fit. For programs, only the id of
-    // the firmware must fit. The last image contains only a test program, and no firmware.
+    // the firmware must fit.
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, VERSION)), OK);
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x42, VERSION}})), OK);
@@ -205,7 +206,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
               WRONG_ADAPTER);
     EXPECT_EQ(
         checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{sim::ProgramType::Test, 0xF8, VERSION}})),
-        UNREADABLE);
+        UNREADABLE)
+        << "an image without firmware";
 
     // These adapters write an image to the address that its header contains. The address 0x40000 is for another family,
     // and the address 0x30000 is for no family. The last image is cut short.
@@ -299,7 +301,7 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
     constexpr int FAMILY_WITH_REVISION_RULE = 0xF800, SIMILAR_FAMILY = 0xF802, FAMILY_THAT_ACCEPTS_ALL_IDS = 0xF185,
                   UNKNOWN_FAMILY = 0x1234;
     constexpr uint8_t ID = 0x21;  // both the family with the rule and the similar family accept this id
-    constexpr uint8_t ID_OF_OTHER_FAMILY = 0x2A, UNKNOWN_ID = 0x99, DWC_ID_OF_PELLIX = 0x73;
+    constexpr uint8_t ID_OF_OTHER_FAMILY = 0x2A, UNKNOWN_ID = 0x99, IMAGE_ID_OF_PELLIX = 0x73;
     constexpr char NO_OEM = 0;
     const auto check = [](auto function, int family, const sim::image::Program& program) {
         uint32_t id = sim::image::getProgramId(program).first;
@@ -323,8 +325,8 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
     EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_THAT_ACCEPTS_ALL_IDS, {Firmware, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
     EXPECT_EQ(CheckSli3Prg(PELLIX, nullptr, NO_OEM), RM_STATUS_ERROR_INVALID_ARG);
 
-    // Unlike programs, images are refused if the family is unknown.
-    EXPECT_EQ(CheckDWCImageType(UNKNOWN_FAMILY, DWC_ID_OF_PELLIX, NO_OEM), IMAGE_INCOMPATIBLE);
+    // Unlike single programs, images with several programs (DWC) are refused if the family is unknown.
+    EXPECT_EQ(CheckDWCImageType(UNKNOWN_FAMILY, IMAGE_ID_OF_PELLIX, NO_OEM), IMAGE_INCOMPATIBLE);
 }
 
 namespace {

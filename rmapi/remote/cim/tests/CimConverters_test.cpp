@@ -204,9 +204,9 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
     EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), FCOE_STATE);
 
     // Statistics. This array has the same layout as the record PORTSTATISTICS, and the value of each counter is the
-    // number of its own tag. The first counter of the record is not written to the block. The meaning
-    // of the counters stat1049 and stat1056 is not known, so their tags have no names. They have only 32 bits each, and
-    // share an element of the array.
+    // number of its own tag. The first counter of the record is not written to the block. The meaning of the counters
+    // stat1049 and stat1056 is not known, so their tags have no names. They have only 32 bits each, and share an
+    // element of the array.
     constexpr uint64_t STAT_1049 = 1049, STAT_1056 = 1056;
     const uint64_t tags[] = {0,
                              TxFrames,
@@ -240,7 +240,8 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                              LinkStatusCount88};
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
     const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
-    constexpr size_t COUNTERS = 30;
+    // The first element of `tags` is not written, but the element for the two counters of 32 bits is written as two.
+    constexpr size_t COUNTERS = std::size(tags) - 1 + 1;
     constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;  // an entry contains a tag, a length and a value of 8 bytes
     EXPECT_EQ(block.used, COUNT_SIZE + COUNTERS * ENTRY_SIZE);
     for (const uint16_t tag : block.tags())

@@ -63,14 +63,16 @@ TEST_F(CimHosts, AreIdentifiedByTheirAddress)
     constexpr auto UNKNOWN_OPERATION = RM_CimOperation(3);
     EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1"), UNKNOWN_OPERATION), RM_STATUS_ERROR);
 
-    // If an address fills its whole field, its last character is ignored. So the second address is the same as the
-    // first, and cannot be added. The same holds for an address that is longer than the field.
+    // Add a host whose address fills the whole field. CIM_HOST_REPLACE also adds hosts that are not in the table yet.
     CIMCredentials full = makeCredentials("");
     memset(full.address, 'a', sizeof full.address);
     EXPECT_EQ(changeHostTable(full, CIM_HOST_REPLACE), RM_STATUS_OK);
+    // The last character of such an address is ignored. So an address that differs only in this character, or that is
+    // longer, belongs to the same host.
     full.address[sizeof full.address - 1] = 'b';
     EXPECT_EQ(changeHostTable(full, CIM_HOST_ADD), RM_STATUS_ERROR);
-    EXPECT_EQ(findUser(std::string(80, 'a').c_str()), "manager");
+    constexpr size_t LONGER_THAN_FIELD = 80;
+    EXPECT_EQ(findUser(std::string(LONGER_THAN_FIELD, 'a').c_str()), "manager");
 }
 
 TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)

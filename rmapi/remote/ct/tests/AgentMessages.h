@@ -23,6 +23,12 @@ inline std::string formatZeros(size_t byteCount)
     return std::string(2 * byteCount, '0');
 }
 
+// Removes the blanks between hexadecimal digits.
+inline std::string removeBlanks(const std::string& digits)
+{
+    return formatHex(parseHex(digits));
+}
+
 // Returns the characters of a text, and then zeros up to the width of its field.
 inline std::string formatTextField(const std::string& text, size_t width)
 {
@@ -96,8 +102,7 @@ inline std::string formatReplyOrder(const std::string& opcode, const WrittenRepl
     const std::string preamble =
         parseHex(kind + response) + char(0) + char(reply.reason) + char(reply.explanation) + char(reply.vendorByte);
     return "reply " + opcode + " " + formatHex(preamble) +
-           formatZeros((reply.hasLongHeader ? LONG_HEADER : SHORT_HEADER) - PREAMBLE) +
-           formatHex(parseHex(reply.payload));
+           formatZeros((reply.hasLongHeader ? LONG_HEADER : SHORT_HEADER) - PREAMBLE) + removeBlanks(reply.payload);
 }
 
 // Returns an order that limits the previous orders for this opcode: the test agent applies them only to the next

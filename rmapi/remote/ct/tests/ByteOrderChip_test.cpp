@@ -66,27 +66,27 @@ TEST(ByteOrderChip, MovesThePositionAfterThePackedData)
 TEST(ByteOrderChip, PacksTheFipParametersOfEachMode)
 {
     // In mode 1, the parameters contain two names. The name of the fabric is packed first.
-    RM_CHIP_FIP_PARAMS on{};
-    on.version = 1;
-    on.FipMode = 1;
-    on.on = {.SwitchName = {{0x10, 1, 2, 3, 4, 5, 6, 7}},
-             .FabricName = {{0x20, 1, 2, 3, 4, 5, 6, 7}},
-             .supportedAddressing = 3,
-             .preferredAddressing = 2,
-             .value = 0xFFFF,
-             .VlanId = 1002};
-    expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, on,
+    RM_CHIP_FIP_PARAMS params{};
+    params.version = 1;
+    params.FipMode = 1;
+    params.on = {.SwitchName = {{0x10, 1, 2, 3, 4, 5, 6, 7}},
+                 .FabricName = {{0x20, 1, 2, 3, 4, 5, 6, 7}},
+                 .supportedAddressing = 3,
+                 .preferredAddressing = 2,
+                 .value = 0xFFFF,
+                 .VlanId = 1002};
+    expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, params,
                  "00000001 01 2001020304050607 1001020304050607 03 02 FFFF 03EA");
 
     // All other modes have shorter parameters: the version, the mode and two numbers.
     for (uint8_t mode : {0, 2}) {
         SCOPED_TRACE(testing::Message() << "mode " << int(mode));
-        RM_CHIP_FIP_PARAMS off{};
-        off.version = 1;
-        off.FipMode = mode;
-        off.off = {0x0EFC00, 0x1234};
+        RM_CHIP_FIP_PARAMS shortParams{};
+        shortParams.version = 1;
+        shortParams.FipMode = mode;
+        shortParams.off = {0x0EFC00, 0x1234};
         const std::string packedMode = "0" + std::to_string(mode);
-        expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, off, "00000001" + packedMode + "000EFC00 1234");
+        expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, shortParams, "00000001" + packedMode + "000EFC00 1234");
     }
 }
 

@@ -8,64 +8,64 @@
 // Indexes of 32-bit words in a record.
 using WordIndexes = std::vector<size_t>;
 
-// Checks a record that consists of 32-bit words, of which only the listed words must be sent. The value of each word is
-// its index.
+// Checks a record that consists of 32-bit words, of which only the listed words must be converted. The value of each
+// word is its index.
 template <typename Record, typename Swap>
-static void expectWordsOnWire(Swap swap, const WordIndexes& sentWords)
+static void expectWordsOnWire(Swap swap, const WordIndexes& convertedWords)
 {
     auto record = makeUnsetRecord<Record>();
     WireParts parts;
     size_t nextWord = 0;
-    for (const size_t index : sentWords) {
+    for (const size_t index : convertedWords) {
         const uint32_t value = uint32_t(index);
         memcpy(reinterpret_cast<uint8_t*>(&record) + index * sizeof value, &value, sizeof value);
         char digits[9];
         snprintf(digits, sizeof digits, "%08X", value);
-        parts.push_back(notSent((index - nextWord) * sizeof value));
+        parts.push_back(notConverted((index - nextWord) * sizeof value));
         parts.push_back(digits);
         nextWord = index + 1;
     }
     expectOnWire(swap, record, parts);
 }
 
-// A group of settings in a record: a number of words that are sent, and then a number of spare words, which are not
-// sent.
+// A group of settings in a record: a number of words that are converted, and then a number of spare words, which are
+// not converted.
 struct WordGroup {
-    size_t sent, spare;
+    size_t converted, spare;
 };
 using WordGroups = std::vector<WordGroup>;
 
-static WordIndexes listSentWords(const WordGroups& groups)
+static WordIndexes listConvertedWords(const WordGroups& groups)
 {
-    WordIndexes sentWords;
+    WordIndexes convertedWords;
     size_t next = 0;
     for (const WordGroup& group : groups) {
-        for (size_t i = 0; i < group.sent; ++i)
-            sentWords.push_back(next + i);
-        next += group.sent + group.spare;
+        for (size_t i = 0; i < group.converted; ++i)
+            convertedWords.push_back(next + i);
+        next += group.converted + group.spare;
     }
-    return sentWords;
+    return convertedWords;
 }
 
 TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 {
-    // First convert each record separately. Exactly the listed words of the record must be sent. The two numbers of a
-    // group are the number of words that are sent, and the number of spare words after them.
+    // First convert each record separately. The two numbers of a group are the number of words that must be converted,
+    // and the number of spare words after them, which must not change.
     const WordGroups lldp = {{6, 4}}, dcbx = {{4, 2}}, pfc = {{7, 8}};
     const WordGroups priorityGroups = {{6, 4}, {18, 3}}, applications = {{6, 4}, {60, 4}};
-    expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, listSentWords(lldp));
-    expectWordsOnWire<RM_CEE_DCBX>(swap_CeeDcbx, listSentWords(dcbx));
-    expectWordsOnWire<RM_CEE_FEATURE>(swap_CnaCeePgFeature, listSentWords({{6, 0}}));
-    expectWordsOnWire<RM_CEE_PFC>(swap_CnaCeePFC, listSentWords(pfc));
-    expectWordsOnWire<RM_CEE_PG_SETTINGS>(swap_CnaCeePgSettings, listSentWords(priorityGroups));
-    expectWordsOnWire<RM_CEE_APP_TLV>(swap_CeeTlv, listSentWords(applications));
+    expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, listConvertedWords(lldp));
+    expectWordsOnWire<RM_CEE_DCBX>(swap_CeeDcbx, listConvertedWords(dcbx));
+    expectWordsOnWire<RM_CEE_FEATURE>(swap_CnaCeePgFeature, listConvertedWords({{6, 0}}));
+    expectWordsOnWire<RM_CEE_PFC>(swap_CnaCeePFC, listConvertedWords(pfc));
+    expectWordsOnWire<RM_CEE_PG_SETTINGS>(swap_CnaCeePgSettings, listConvertedWords(priorityGroups));
+    expectWordsOnWire<RM_CEE_APP_TLV>(swap_CeeTlv, listConvertedWords(applications));
 
     // The record that contains all these settings. It contains LLDP and DCBX once, and the other settings three times.
     WordGroups all = lldp;
     for (const WordGroups& part : {dcbx, pfc, pfc, pfc, priorityGroups, priorityGroups, priorityGroups, applications,
                                    applications, applications})
         all.insert(all.end(), part.begin(), part.end());
-    expectWordsOnWire<RM_CEE_PARAMS>(swap_CeeParams, listSentWords(all));
+    expectWordsOnWire<RM_CEE_PARAMS>(swap_CeeParams, listConvertedWords(all));
 
     // Arrays with a word for each of the eight priority groups. The word after the array must not be converted.
     struct Groups {
@@ -73,29 +73,29 @@ TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
     };
     for (const auto swap : {swap_CnaCeePgBandwidth, swap_CnaCeePriorityBmp})
         expectWordsOnWire<Groups>([swap](Groups* to, const Groups* from) { swap(to->words, from->words); },
-                                  listSentWords({{8, 1}}));
+                                  listConvertedWords({{8, 1}}));
 }
 
 TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 {
     // There are three sets of settings: the values in force (operational), the configured values (administered), and
-    // the values of the link partner. These are the words of RM_QCN_SETTING that are sent for each set. The other words
-    // are spare.
+    // the values of the link partner. These are the words of RM_QCN_SETTING that are converted for each set. The other
+    // words are spare.
     enum Word : size_t { FEATURE_ID = 1, ENABLED, WILLING, ADVERTISE, ERROR, SYNC, PRIORITIES = 11, READY_PRIORITIES };
     const WordIndexes operational = {FEATURE_ID, ENABLED, ERROR, SYNC, PRIORITIES, READY_PRIORITIES};
     const WordIndexes administered = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, PRIORITIES};
     const WordIndexes ofLinkPartner = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, ERROR, PRIORITIES, READY_PRIORITIES};
 
-    // The selector decides which words are sent. Nothing is sent if the selector is unknown.
+    // The selector decides which words are converted. Nothing is converted if the selector is unknown.
     constexpr uint32_t OPERATIONAL = 0, ADMINISTERED = 1, LINK_PARTNER = 2, UNKNOWN = 3;
     const std::pair<uint32_t, WordIndexes> rows[] = {
         {OPERATIONAL, operational}, {ADMINISTERED, administered}, {LINK_PARTNER, ofLinkPartner}, {UNKNOWN, {}}};
-    for (const auto& [selector, sentWords] : rows) {
+    for (const auto& [selector, convertedWords] : rows) {
         SCOPED_TRACE(testing::Message() << "selector " << selector);
         const auto swap = [selector = selector](RM_QCN_SETTING* to, const RM_QCN_SETTING* from) {
             swap_CnaQCNConfiguration(to, from, selector);
         };
-        expectWordsOnWire<RM_QCN_SETTING>(swap, sentWords);
+        expectWordsOnWire<RM_QCN_SETTING>(swap, convertedWords);
     }
 
     // The record that contains the version, and then all settings
@@ -152,7 +152,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
                                         .switch_name = {{0x20, 2, 3, 4, 5, 6, 7, 8}}};
     const std::string names = "0000 10020304 05060708 20020304 05060708 00000000";  // between spare bytes
 
-    // A list with two entries. The third entry, which the test does not set, must not be sent.
+    // A list with two entries. The third entry, which the test does not set, must not be converted.
     auto list = makeUnsetRecord<List>();
     list.version = 1, list.entryCount = 2, list.capacity = 3, list.spare = 0;
     list.entries[0] = list.entries[1] = entry;
@@ -169,7 +169,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
 
 TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
-    // The general settings. Bytes that the test does not set must not be sent. The settings of the modules follow
+    // The general settings. Bytes that the test does not set must not be converted. The settings of the modules follow
     // below.
     auto log = makeUnsetRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
@@ -221,7 +221,7 @@ static std::unique_ptr<RM_ADAPTER_CONFIG_INFO> makeConfigWithTwoPorts()
 }
 
 // Returns the payload that the request for makeConfigWithTwoPorts() must have. It contains only some fields of the
-// configuration. All other bytes are 0.
+// configuration, whose values are 2 to 9. All other bytes are 0.
 static Bytes makePayloadWithTwoPorts(size_t size)
 {
     Bytes payload(size);
@@ -240,17 +240,17 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // Each port has a type, a number of functions, and then space for 16 functions. A function has a protocol and
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
-    constexpr size_t FUNCTIONS = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;  // FUNCTIONS is an offset in a port
+    constexpr size_t FUNCTIONS_OFFSET = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;
     // makeConfigWithTwoPorts() has filled all bytes with 0x55, and has then set a few fields of the second port. Only
     // one flag of each function is sent, SRIOV_Enabled with the value 0x20. This bit is 0 in 0x55, so the flags become
     // 00.
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
         setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)
-            setBytes(port + FUNCTIONS + FUNCTION_SIZE * function, "55555555 00");
+            setBytes(port + FUNCTIONS_OFFSET + FUNCTION_SIZE * function, "55555555 00");
     }
     setBytes(SECOND_PORT, "00000008 00000009");
-    constexpr size_t LAST_FUNCTION = SECOND_PORT + FUNCTIONS + FUNCTION_SIZE * (FUNCTION_COUNT - 1);
+    constexpr size_t LAST_FUNCTION = SECOND_PORT + FUNCTIONS_OFFSET + FUNCTION_SIZE * (FUNCTION_COUNT - 1);
     setBytes(LAST_FUNCTION, "FFFFFFFF 20");  // all its flags are set, but only 0x20 is sent
     return payload;
 }

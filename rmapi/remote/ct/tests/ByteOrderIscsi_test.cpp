@@ -27,24 +27,25 @@ static _RM_ISCSI_AUTH_INFO makeAuthentication()
     return auth;
 }
 
-// Returns the record of makeAuthentication() in network order. It contains two secrets of 256 bytes, which are sent
-// too. makeAuthentication() does not set the secrets, so all their bytes have the value UNSET.
+// Returns the record of makeAuthentication() in network order.
 static WireParts makeAuthenticationWire()
 {
-    const WirePart secrets = sentBytes(2 * 256, UNSET);
-    return {"01020304", textField("initiator", 512), textField("target", 512), secrets, "01 02 03 04"};
+    const WirePart method = "01020304";
+    const WirePart secrets = repeatedByte(2 * 256, UNSET);  // makeAuthentication() does not set the two secrets
+    const WirePart validFlags = "01 02 03 04";
+    return {method, textField("initiator", 512), textField("target", 512), secrets, validFlags};
 }
 
 TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 {
-    // Each record is compared with the bytes that must be sent for it. The settings for login and authentication are
+    // Each record is compared with the bytes that are expected for it. The settings for login and authentication are
     // also a part of the three larger records below.
     const _RM_ISCSI_LOGIN_INFO login = {1, 2, 3, 4};
     const WireParts loginWire = {"01020304"};
     expectOnWire(swap_LoginInfo, login, loginWire);
     expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire());
 
-    // The initiator. Bytes that the test does not set must not be sent.
+    // The initiator. Bytes that the test does not set must not be converted.
     auto initiator = makeUnsetRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
@@ -81,7 +82,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
-    // A target. Bytes that the test does not set must not be sent.
+    // A target. Bytes that the test does not set must not be converted.
     auto info = makeUnsetRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
@@ -94,14 +95,14 @@ TEST(ByteOrderIscsi, ConvertsTargets)
     info.ETO_max = 0x0506;
     info.num_portals = 7;
     info.ETO_supported = 8;
-    expectOnWire(swap_iSCSITargetInfo, info, target + WireParts{notSent(4), "0102 0304 0506 07 08"});
+    expectOnWire(swap_iSCSITargetInfo, info, target + WireParts{notConverted(4), "0102 0304 0506 07 08"});
 
     // A portal of a target, and an address
     const _RM_ISCSI_TARGET_PORTAL portal = {.portal = ADDRESS6, .group_tag = 0x0102, .persistent = 3, .value = 4};
     expectOnWire(swap_TargetPortal, portal, {ADDRESS6_WIRE, "0102 03 04"});
     expectOnWire(swap_IpInfo, ADDRESS6, {ADDRESS6_WIRE});
 
-    // Only two of the flags of a target are sent. The other flags of the destination must not change.
+    // Only two of the flags of a target are converted. The other flags of the destination must not change.
     _RM_ISCSI_TARGET from{}, to{};
     constexpr uint8_t OTHER_FLAGS = 0x05;
     from.flags = 0xFF & ~ISCSI_TARGET_SESSIONS;
@@ -123,11 +124,11 @@ static _RM_ISCSI_SESSION_ID makeSessionId()
     id.portal = ADDRESS;
     return id;
 }
-static const WireParts SESSION_ID_WIRE = {"02", notSent(3), "01020304", notSent(4), ADDRESS_WIRE};
+static const WireParts SESSION_ID_WIRE = {"02", notConverted(3), "01020304", notConverted(4), ADDRESS_WIRE};
 
 TEST(ByteOrderIscsi, ConvertsSessions)
 {
-    // The id of a session, and the bytes that must be sent for it
+    // The id of a session, and the bytes that are expected for it
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
     // The three parts of a session: login, statistics and connection. Bytes that the test does not set must not be
@@ -165,8 +166,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
     // Sizes of two texts in bytes: the name of a LUN, and the names in the statistics of a port
     constexpr size_t LUN_NAME_SIZE = 226, STATISTICS_NAME_SIZE = 225;
 
-    // A LUN, and the bytes that must be sent for it. Bytes that the test does not set must not be sent. The meanings of
-    // value, value2 and value3 are not known (see RmIscsi.h).
+    // A LUN, and the bytes that are expected for it. Bytes that the test does not set must not be converted. The
+    // meanings of value, value2 and value3 are not known (see RmIscsi.h).
     auto lun = makeUnsetRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
@@ -207,8 +208,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 {
     // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. Bytes that the
-    // test does not set must not be sent. The meanings of nicByteA, nicByteB, and value to value4 are not known (see
-    // RmIscsiNetwork.h).
+    // test does not set must not be converted. The meanings of nicByteA, nicByteB, and value to value4 are not known
+    // (see RmIscsiNetwork.h).
     auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
@@ -222,8 +223,10 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     nic.VLANPriority = 5;
     nic.DHCPEnabled = 6;
     nic.value4 = 7;
-    const WireParts withoutIpv6 = {"01020304 05060708", ADDRESS_WIRE, ADDRESS6_WIRE,         ADDRESS_WIRE,
-                                   "0102 0304",         notSent(1),   "01 02 03 04 05 06 07"};
+    const WirePart firstValue = "01020304 05060708", secondValueAndVlan = "0102 0304", gap = notConverted(1),
+                   singleBytes = "01 02 03 04 05 06 07";
+    const WireParts withoutIpv6 = {firstValue,         ADDRESS_WIRE, ADDRESS6_WIRE, ADDRESS_WIRE,
+                                   secondValueAndVlan, gap,          singleBytes};
     expectOnWire(swap_NicConfig, nic, withoutIpv6);
 
     // The IPv6 settings are copied only if the source has any.
@@ -241,7 +244,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     nic.Ipv6LinkLocalAddress = nic.Ipv6RoutableAddress1 = nic.Ipv6RoutableAddress2 = nic.Ipv6Gateway = ADDRESS6;
     const WirePart address6 = "FE800000 00000000 01020304 05060708 3412 01 00";
     expectOnWire(swap_NicConfigIPv6, nic,
-                 withoutIpv6 + WireParts{notSent(1), "01 02", notSent(1), address6, address6, address6, address6});
+                 withoutIpv6 + WireParts{gap, "01 02", gap, address6, address6, address6, address6});
 
     // An entry of the routing table: a number and three addresses of 16 bytes
     const _RM_ROUTE_TABLE_ENTRY route = {1, {2, 3}, {4, 5}, {6, 7}};
@@ -249,17 +252,19 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     expectOnWire(swap_RouteTableEntry, route,
                  {"00000001", "0203" + restOfAddress, "0405" + restOfAddress, "0607" + restOfAddress});
 
-    // The bandwidth limits of a port ("quality of service"). A record contains limits of two kinds. Only the limits of
-    // the selected kind are sent, and only if they are valid.
+    // The bandwidth limits of a port ("quality of service"). A record contains limits of two kinds: first the two
+    // limits of kind 1, and then the two limits of kind 2. Only the limits of the selected kind are converted, and only
+    // if they are valid.
     constexpr uint16_t UNSET_NUMBER = UNSET << 8 | UNSET;
+    const WirePart otherLimits = notConverted(4);
     const struct {
         const char* title;
         uint16_t isValid, kind;
         uint16_t maxBitsPerSecond, value, maxBytesPerSecond, maxIosPerSecond;
-        WireParts sent;
+        WireParts wire;  // without the bytes at the end of the record that are not converted
     } rows[] = {
         {"valid, kind 1", 1, 1, 0x0102, 0x0304, UNSET_NUMBER, UNSET_NUMBER, {"0001 0001", "0102 0304"}},
-        {"valid, kind 2", 1, 2, UNSET_NUMBER, UNSET_NUMBER, 0x0506, 0x0708, {"0001 0002", notSent(4), "0506 0708"}},
+        {"valid, kind 2", 1, 2, UNSET_NUMBER, UNSET_NUMBER, 0x0506, 0x0708, {"0001 0002", otherLimits, "0506 0708"}},
         {"not valid, kind 1", 0, 1, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0000 0001"}},
         {"not valid, kind 2", 0, 2, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0000 0002"}},
         {"valid, but of an unknown kind", 1, 3, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0001 0003"}},
@@ -271,7 +276,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
         const auto swap = [&row](_RM_QOS_INFO* to, const _RM_QOS_INFO* from) {
             swap_QoSInfo(to, from, row.isValid, row.kind);
         };
-        expectOnWire(swap, limits, row.sent);
+        expectOnWire(swap, limits, row.wire);
     }
 }
 

@@ -132,10 +132,10 @@ TEST(AttributeBlocks, AreConvertedInBothDirections)
 
 TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
 {
-    // The offsets at which the count and each attribute of SENT_BLOCK end.
+    // The offsets in SENT_BLOCK at which the attributes begin. Each attribute ends where the next one begins.
     constexpr size_t COUNT_SIZE = 4;
-    const std::vector<size_t> ends = {COUNT_SIZE, 16, 24, 36, 44, 56, 63, 71};
-    ASSERT_EQ(ends.back(), SENT_BLOCK.size());
+    const std::vector<size_t> borders = {COUNT_SIZE, 16, 24, 36, 44, 56, 63, 71};
+    ASSERT_EQ(borders.back(), SENT_BLOCK.size());
 
     // Shorten the block to each size from 0 to its whole size. The count in the header of the block stays 7.
     for (size_t size = 0; size <= SENT_BLOCK.size(); ++size) {
@@ -146,13 +146,13 @@ TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
             continue;
         }
 
-        // Complete attributes are converted and counted. The bytes after them do not change. One end in `ends` is not
-        // that of an attribute, but that of the count. So it is subtracted.
-        const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
+        // Complete attributes are converted and counted. The bytes after them do not change.
+        const size_t bordersInBlock = size_t(std::ranges::upper_bound(borders, size) - borders.begin());
+        const size_t completeCount = bordersInBlock - 1;  // n attributes have n + 1 borders
         EXPECT_EQ(swapAttrBlock(toBlock(shortened), uint32_t(size), SWAP_RECEIVED), completeCount);
         EXPECT_EQ(countCompleteAttributes(shortened.data(), size), completeCount);
         EXPECT_EQ(shortened[0], completeCount) << "the first byte of the count in host order";
-        const ptrdiff_t end = ptrdiff_t(ends[completeCount]);
+        const ptrdiff_t end = ptrdiff_t(borders[completeCount]);
         EXPECT_EQ(Bytes(shortened.begin() + end, shortened.end()),
                   Bytes(SENT_BLOCK.begin() + end, SENT_BLOCK.begin() + ptrdiff_t(size)))
             << "an incomplete attribute must not change";
@@ -200,7 +200,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 
 TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
-    // A target mapping, and the bytes that an agent sends for it. notSent() stands for bytes that are not converted.
+    // A target mapping, and the same mapping in network order.
     auto entry = makeUnsetRecord<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
     entry.ScsiBusNumber = 1;
@@ -211,8 +211,8 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
     entry.PortWWN = {{0x10, 1, 2, 3, 4, 5, 6, 7}};
     entry.FcpLun = 0x0102030405060708;
     const WireParts wire = {
-        textField("/dev/sda", 256), "00000001 00000002 00000003", notSent(4), "00010203",
-        "2001020304050607",         "1001020304050607",           notSent(4), "0102030405060708",
+        textField("/dev/sda", 256), "00000001 00000002 00000003", notConverted(4), "00010203",
+        "2001020304050607",         "1001020304050607",           notConverted(4), "0102030405060708",
     };
 
     // Convert a list with two entries.
@@ -256,7 +256,7 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
     constexpr uint32_t WITHOUT_LAST_BYTE = sizeof entries - 1;  // so the third entry is incomplete
     EXPECT_EQ(SwapBindingData(swapped, entries, WITHOUT_LAST_BYTE), SUCCESS);
 
-    // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not sent.
+    // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not converted.
     const RM_NodeInfoEntry& node = swapped[1];
     EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
                 ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));

@@ -61,7 +61,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
     // (0x4000), 2 unused words and the transaction id. The other 80 bytes are zeros.
     const std::string headerStart = "02000000 0a102000 01804000 00000000 00000000" + formatWord(TRANSACTION_ID);
-    const std::string header = formatHex(parseHex(headerStart)) + formatZeros(80);
+    const std::string header = removeBlanks(headerStart) + formatZeros(80);
     // The payload contains the parameter, the port, the host and the text. It is sent in whole words.
     const std::string host = "ff00255b0a1f0002";  // out of band, TCP port 23333, address 10.31.0.2
     const std::string payload =
@@ -77,8 +77,8 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
 TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
 {
     // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back.
-    // IssueMgmtCmd() converts only the first four payload words of this command (see getSwapCounts()). So the caller
-    // writes these words in host order, and the last word in network order.
+    // IssueMgmtCmd() converts only the first four payload words of this command (see getSwapCounts()). The last word is
+    // sent as it is in memory.
     constexpr uint32_t PAYLOAD_WORDS = 5, SIZE = HEADER_SIZE + PAYLOAD_WORDS * sizeof(uint32_t);
     constexpr uint32_t TRANSACTION_ID = 0x01020304, ECHO_PATTERN = 0x11223344;
     constexpr size_t COMMAND_WORD = 2, REASON_WORD = 3, ID_WORD = 5, PAYLOAD = HEADER_SIZE / sizeof(uint32_t);
@@ -107,15 +107,15 @@ TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
     EXPECT_EQ(formatHex(before), formatHex(std::string(reinterpret_cast<char*>(request), SIZE)));
     EXPECT_EQ(size, SIZE);
     const auto* replyWords = reinterpret_cast<uint32_t*>(reply);
-    constexpr uint32_t ACCEPTED = uint32_t{CT_ACCEPT} << 16 | CT_MAXIMUM_SIZE;
+    constexpr uint32_t ACCEPTED = uint32_t{CT_ACCEPT} << 16 | CT_MAXIMUM_SIZE;  // two fields of 16 bits
     EXPECT_EQ(replyWords[COMMAND_WORD], ACCEPTED) << "the agent must have accepted the request";
     EXPECT_EQ(replyWords[REASON_WORD], 0u) << "nothing of the first reply must remain";
     EXPECT_EQ(replyWords[ID_WORD], TRANSACTION_ID);
     EXPECT_EQ(replyWords[PATTERN_WORD], ~ECHO_PATTERN);
     CT_Cleanup(request, reply);
 
-    // The agent has received the same request twice. Its payload is in network order. The pattern was in network order
-    // from the beginning, so its bytes have not been reversed.
+    // The agent has received the same request twice. Its payload is in network order, except for the pattern, which is
+    // sent as it was in the little-endian memory of this host.
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
     EXPECT_EQ(formatHex(received[0].substr(HEADER_SIZE)),

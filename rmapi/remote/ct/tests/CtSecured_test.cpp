@@ -23,8 +23,9 @@ static constexpr char SECURE_HOST[] =
 static constexpr uint8_t MANAGEMENT_HOST_ONLY = 0x19, IS_MANAGEMENT_HOST = 0x20, ON_VIRTUAL_MACHINE = 0x21,
                          WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
 
-// In the header of each message, this field follows the opcode. It contains the maximum size of a message.
-static constexpr char MAXIMUM_SIZE[] = "4000";
+// In the header of each message, this field follows the opcode. It contains the maximum size of a message, here in
+// hexadecimal digits.
+static constexpr char MAXIMUM_SIZE_DIGITS[] = "4000";
 
 // Sizes in bytes, in the messages on the network
 static constexpr size_t HEADER_SIZE = 104, LOGIN_HEADER_SIZE = 240;  // headers without and with a login
@@ -73,8 +74,9 @@ protected:
     static std::string formatLoginHeaderStart(const std::string& opcode, uint32_t transactionId)
     {
         const std::string revisionAndType = "03000000 0a102400", reserved = "00000000 00000000";
-        const std::string start = revisionAndType + "0" + opcode + MAXIMUM_SIZE + reserved + formatWord(transactionId);
-        return formatHex(parseHex(start));  // removes the blanks
+        const std::string start =
+            revisionAndType + "0" + opcode + MAXIMUM_SIZE_DIGITS + reserved + formatWord(transactionId);
+        return removeBlanks(start);
     }
 
     sim::TestAgent agent{NETWORK, SECURE_HOST};
@@ -131,7 +133,7 @@ TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
 
     // The agent must refuse the request, because each key is valid only once.
     constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;  // fields of the header
-    const std::string reject = std::string("8001") + MAXIMUM_SIZE, wrongDigest = "00ff0022";
+    const std::string reject = std::string("8001") + MAXIMUM_SIZE_DIGITS, wrongDigest = "00ff0022";
     EXPECT_EQ(formatHex(reply.substr(RESPONSE_POSITION, RESPONSE_SIZE)), reject + wrongDigest);
 }
 
@@ -245,7 +247,7 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
         {"the agent refuses the request without a status", formatRefuseOrder(opcodes::CREATE_KEY, {}),
          RM_STATUS_ERROR_NO_REQUEST_KEY},
         {"the agent accepts the request, but its reply ends before the key",
-         std::string("reply ") + opcodes::CREATE_KEY + " " + formatHex(parseHex(acceptWithoutKey)),
+         std::string("reply ") + opcodes::CREATE_KEY + " " + removeBlanks(acceptWithoutKey),
          RM_STATUS_ERROR_NO_REQUEST_KEY},
     };
     for (const auto& row : rows) {
@@ -299,9 +301,9 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
         {"329", "log in to an iSCSI target"},
         {"32b", "set the iSCSI initiator"},
     };
-    // The first 16 bytes of the headers of three replies, as they appear in the log. According to these bytes, the last
-    // reply has the long header (240 bytes). But all replies of this test have the short header (104 bytes). So in the
-    // last reply, the passwords begin earlier than its header says.
+    // The first 16 bytes of the headers of three replies, as they appear in the log. The bytes 03 and 24 say that the
+    // last reply has the long header (240 bytes). But all replies of this test have the short header (104 bytes). So in
+    // the last reply, the passwords begin earlier than its header says.
     const std::string accept = "02000000 0a102000 80024000 00000000";
     const std::string reject = "02000000 0a102000 80014000 00ff0005";
     const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";
@@ -325,7 +327,7 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
             });
             // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of
             // a message.
-            const std::string opcodeWord = std::string("0") + opcode + MAXIMUM_SIZE;
+            const std::string opcodeWord = std::string("0") + opcode + MAXIMUM_SIZE_DIGITS;
             EXPECT_THAT(log, testing::HasSubstr(" " + opcodeWord + " ")) << "the header of the request";
             EXPECT_THAT(log, testing::HasSubstr(reply)) << "the header of the reply";
             EXPECT_THAT(log, testing::Not(testing::HasSubstr(passwordsInLog))) << "a part of the passwords";

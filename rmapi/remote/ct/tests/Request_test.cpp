@@ -14,6 +14,7 @@ struct Pair {
 
 }  // namespace
 
+// Lists the fields that convertByFields() converts in a Pair.
 SENT_FIELDS(Pair, FIELD(number), FIELD(word))
 
 namespace {
@@ -136,7 +137,7 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         RM_STATUS statuses[std::size(replies)];
     } rules[] = {
         // name, rule, and the expected status for each of the five replies above
-        {"checkAccepted", rule::getErrorIfRejected, {ERROR, ERROR, ERROR, ERROR, ERROR}},
+        {"checkAccepted", rule::getGeneralErrorIfRejected, {ERROR, ERROR, ERROR, ERROR, ERROR}},
         {"explanation", rule::getExplanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
         {"getExplanationOrNotSupported",
          rule::getReplyExplanationOrNotSupported,
@@ -162,12 +163,13 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
                 << "rule " << row.name << ", reply: " << replies[i].title;
     }
 
-    // The agent accepts the request, and its reply says that the remote host must be restarted.
+    // The agent accepts the request, and its reply says that the remote host must be restarted: the reason is 0xFF, and
+    // the vendor byte is 0x18.
     const std::string accept = "03000000 0a102400 80024000", rebootNeeded = "00ff0018";
-    agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + formatHex(parseHex(accept + rebootNeeded)));
+    agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + removeBlanks(accept + rebootNeeded));
     EXPECT_EQ(makeRequest({{rule::getStatusWordOrRebootRequired}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(makeRequest({{rule::getGs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
-    EXPECT_EQ(makeRequest().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
+    EXPECT_EQ(makeRequest(FORMAT).send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
 
 TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
@@ -180,25 +182,25 @@ TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
         TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));
 
     // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
-    Request steps = makeRequest();
+    Request request = makeRequest();
     Pair pair{};
     // The arguments are the smallest and the largest allowed length of the reply.
-    EXPECT_EQ(steps.sendAndCheckReplyLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
-    EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
-    EXPECT_EQ(steps.readRecord(RECORD, &pair, convertByFields), RM_STATUS_OK);
-    EXPECT_EQ(steps.readRecord(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(request.sendAndCheckReplyLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(request.readStatus(FIRST_STATUS), RM_STATUS_OK);
+    EXPECT_EQ(request.readRecord(RECORD, &pair, convertByFields), RM_STATUS_OK);
+    EXPECT_EQ(request.readRecord(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(pair.number, 0x0102);
     EXPECT_EQ(pair.word, 0x03040506u);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
 
-    // readStatus() returns the status that the reply contains.
+    // readStatus() returns the status that the reply contains. A read function also sends the request.
     EXPECT_EQ(makeRequest().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
 
     // The reply is one byte shorter than required.
     EXPECT_EQ(makeRequest().sendAndCheckReplyLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
 
     // The reply buffer is one byte too small for the whole reply.
-    EXPECT_EQ(makeRequest(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),
+    EXPECT_EQ(makeRequest(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByFields),
               RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -260,15 +262,15 @@ TEST_F(RequestObject, IsRefusedOnceAsFirstMiddleAndLastOfNineRequests)
         failedRequests.push_back(outcome.status == RM_STATUS_ERROR ? sent : NONE);
     };
 
-    // With .sampleAbove, the operation is not repeated for each of the nine requests. It is repeated only three times:
-    // the first, the middle and the last request fail in turn.
+    // With .maxSimilarCalls, the operation is not repeated for each of the nine requests. It is repeated only three
+    // times: the first, the middle and the last request fail in turn.
     sim::AgentCalls refused(agent);
     sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation = sendNineRequests,
         .check = recordFailedRequest,
         .sources = {&refused},
-        .sampleAbove = 3,
+        .maxSimilarCalls = 3,
     });
     EXPECT_EQ(failedRequests, (std::vector{0, 4, 8}));
 }

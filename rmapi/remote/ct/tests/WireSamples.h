@@ -1,5 +1,5 @@
 // Helpers for tests of the functions that convert records between host order and network order. A test defines a
-// record, and the bytes that must be sent for it.
+// record, and the bytes that are expected for it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -27,36 +27,37 @@ inline Bytes parseBytes(std::string_view text)
     return bytes;
 }
 
-// One part of a record in network order. The parts of a record follow each other without gaps. A text in hexadecimal
-// digits is converted to a part that is sent.
+// One part of a record in network order. The parts of a record follow each other without gaps. Most parts are written
+// as hexadecimal digits.
 struct WirePart {
     WirePart(const char* digits) : bytes(parseBytes(digits)) {}
     WirePart(const std::string& digits) : bytes(parseBytes(digits)) {}
-    WirePart(Bytes content, bool isPartSent) : bytes(std::move(content)), isSent(isPartSent) {}
+    WirePart(Bytes content, bool isPartConverted) : bytes(std::move(content)), isConverted(isPartConverted) {}
 
     Bytes bytes;
-    bool isSent = true;
+    bool isConverted = true;
 };
 using WireParts = std::vector<WirePart>;
+constexpr bool IS_CONVERTED = true;
 
 // A text that is sent in a field of this width, followed by zeros.
 inline WirePart textField(std::string_view text, size_t width)
 {
     Bytes field(width);
     memcpy(field.data(), text.data(), text.size());
-    return {field, true};
+    return {field, IS_CONVERTED};
 }
 
-// Bytes that are sent and have all the same value.
-inline WirePart sentBytes(size_t size, uint8_t value)
+// Bytes that all have the same value.
+inline WirePart repeatedByte(size_t size, uint8_t value)
 {
-    return {Bytes(size, value), true};
+    return {Bytes(size, value), IS_CONVERTED};
 }
 
-// Bytes of the record that are not sent.
-inline WirePart notSent(size_t size)
+// Bytes of the record that are not converted, for example spare fields. The destination keeps their values.
+inline WirePart notConverted(size_t size)
 {
-    return {Bytes(size), false};
+    return {Bytes(size), !IS_CONVERTED};
 }
 
 inline WireParts operator+(WireParts parts, const WireParts& more)
@@ -67,14 +68,16 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
 
 // The value of all bytes that a test does not set in the source record.
 constexpr uint8_t UNSET = 0x77;
-// The value that all bytes of the destination have before the conversion. Bytes that are not sent must keep this value.
+// The value that all bytes of the destination have before the conversion. Bytes that are not converted must keep this
+// value.
 //
 // The two highest bits of UNTOUCHED and UNSET must be equal, because only these two bits of _RM_ISCSI_TARGET::flags are
 // sent. If a test does not set these flags, the conversion copies two bits of UNSET into a byte with the value
-// UNTOUCHED. Since the bits are equal, the byte does not change, and the test can treat it as a byte that is not sent.
+// UNTOUCHED. Since the bits are equal, the byte does not change, and the test can treat it as a byte that is not
+// converted.
 constexpr uint8_t UNTOUCHED = 0x66;
 
-// Returns a record whose bytes are all UNSET. The test then sets the fields that are sent.
+// Returns a record whose bytes are all UNSET. The test then sets the fields that are converted.
 template <typename Record>
 Record makeUnsetRecord()
 {
@@ -92,7 +95,7 @@ Bytes bytesOf(const Record& record)
 
 // Tests a function that converts records between host order and network order. Calls `swap` three times: it converts
 // `record` into network order, converts the result back into host order, and converts a record in place. Checks each
-// result. `swap` must change only the parts of the record that are sent.
+// result. `swap` must change only the parts of the record that are converted.
 template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {
@@ -101,7 +104,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     size_t offset = 0;
     for (const WirePart& part : parts) {
         ASSERT_LE(offset + part.bytes.size(), sizeof record) << "the parts are longer than the record";
-        if (part.isSent) {
+        if (part.isConverted) {
             std::copy(part.bytes.begin(), part.bytes.end(), wire.begin() + ptrdiff_t(offset));
             std::copy(part.bytes.begin(), part.bytes.end(), inPlace.begin() + ptrdiff_t(offset));
         }
@@ -117,11 +120,13 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     swap(&received, &sent);
     EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 
+    // `received` is in host order again, and its unconverted bytes are still UNSET.
     swap(&received, &received);
     EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }
 
-// Like expectOnWire(), for a list that consists of its length, a second word, and two copies of the entry.
+// Like expectOnWire(), for a list that consists of its length, a second word, and two copies of the entry. `entryParts`
+// may leave out unconverted bytes at the end of an entry.
 template <typename List, typename Entry>
 void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, WireParts entryParts)
 {
@@ -129,13 +134,14 @@ void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& e
         uint32_t head[2];
         Entry entries[2];
     };
+    constexpr uint32_t ENTRY_COUNT = 2;
     size_t restOfEntry = sizeof entry;
     for (const WirePart& part : entryParts)
         restOfEntry -= part.bytes.size();
-    entryParts.push_back(notSent(restOfEntry));
+    entryParts.push_back(notConverted(restOfEntry));
     const auto swapTwo = [swap](Sample* to, const Sample* from) {
-        swap(reinterpret_cast<List*>(to), reinterpret_cast<const List*>(from), 2);
+        swap(reinterpret_cast<List*>(to), reinterpret_cast<const List*>(from), ENTRY_COUNT);
     };
-    expectOnWire(swapTwo, Sample{{2, 0x0A0B0C0D}, {entry, entry}},
+    expectOnWire(swapTwo, Sample{{ENTRY_COUNT, 0x0A0B0C0D}, {entry, entry}},
                  WireParts{"00000002 0A0B0C0D"} + entryParts + entryParts);
 }

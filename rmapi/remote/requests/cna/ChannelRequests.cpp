@@ -62,8 +62,8 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
     constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
     const uint8_t* channels =
-        request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
-                                      getMinLengthOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
+        request.findReplyBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
+                               getMinLengthOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;
@@ -116,15 +116,15 @@ static bool hasBandwidth(const RM_CHANNEL_ENTRY& channel)
     return channel.minBandwidth != 0;
 }
 
-enum EnabledChannels { ALL_CHANNELS, ONLY_WITH_BANDWIDTH };
+enum ChannelStates { ENABLE_ALL, DISABLE_WITHOUT_BANDWIDTH };
 
-// Returns a copy of the record that enables the channels that `enabled` selects, disables all other channels, and
-// changes nothing else.
-static RM_CHANNEL_PORT_INFO makeChannelStateRecord(RM_CHANNEL_PORT_INFO info, EnabledChannels enabled)
+// Returns a copy of the record that only enables and disables channels. With DISABLE_WITHOUT_BANDWIDTH, it enables the
+// channels that have a bandwidth, and disables all other channels.
+static RM_CHANNEL_PORT_INFO makeChannelStateRecord(RM_CHANNEL_PORT_INFO info, ChannelStates states)
 {
     info.parameterMask = CHANNEL_LINK_STATE;
     for (RM_CHANNEL_ENTRY& channel : info.channels)
-        channel.logicalLinkStatus = enabled == ALL_CHANNELS || hasBandwidth(channel);
+        channel.logicalLinkStatus = states == ENABLE_ALL || hasBandwidth(channel);
     return info;
 }
 
@@ -141,7 +141,7 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     // Older agents change the bandwidth only of enabled channels. So first enable all channels.
     Request enable(ENABLE_CHANNELS, host, port);
     if (const RM_STATUS failed =
-            writeChannelSettingsToRequest(enable, makeChannelStateRecord(*info, ALL_CHANNELS)).status())
+            writeChannelSettingsToRequest(enable, makeChannelStateRecord(*info, ENABLE_ALL)).status())
         return failed;
     // The status of this request is not needed: if a channel is still disabled, the agent refuses the change of the
     // bandwidths, and this function returns the status of that request.
@@ -152,7 +152,7 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     // After the change of the bandwidths, disable the channels without bandwidth again.
     Request disable(DISABLE_CHANNELS, host, port);
     if (const RM_STATUS failed =
-            writeChannelSettingsToRequest(disable, makeChannelStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
+            writeChannelSettingsToRequest(disable, makeChannelStateRecord(*info, DISABLE_WITHOUT_BANDWIDTH)).status())
         return failed;
     change.send();
     disable.send();

@@ -99,12 +99,12 @@ RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* b
 // Sets which priorities belong to each priority group (PG).
 RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
-    constexpr uint32_t GROUP_15 = 4;  // offset in the payload
-    // In the caller's array, the bitmap of group 15 follows the bitmaps of the other groups. If the pointer to the
-    // array is null, writeWords() makes the request fail.
+    // Offsets in the payload. The bitmap of group 15 comes first in the request, but last in the caller's array.
+    constexpr uint32_t GROUP_15 = 4, OTHER_GROUPS = 8;
     const uint32_t bitmapOfGroup15 = bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0;
+    // If the pointer to the array is null, writeWords() makes the request fail.
     return Request(SET_PRIORITIES, host, port)
-        .writeWords(RECORD_OFFSET_BEFORE_PORT, bitmaps, CEE_PRIORITY_GROUP_COUNT)
+        .writeWords(OTHER_GROUPS, bitmaps, CEE_PRIORITY_GROUP_COUNT)
         .writeWord(GROUP_15, bitmapOfGroup15)
         .send();
 }

@@ -44,7 +44,7 @@ static RM_STATUS readEventPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, 
     }
 
     const uint32_t copied = std::min(page.count, capacity - firstIndex);
-    const uint8_t* events = request.sendAndFindReplyBytes(EVENTS, copied * sizeof(RM_CNA_EVENT_ENTRY));
+    const uint8_t* events = request.findReplyBytes(EVENTS, copied * sizeof(RM_CNA_EVENT_ENTRY));
     if (!events)
         return request.status();
     for (uint32_t i = 0; i < copied; ++i)

@@ -23,6 +23,7 @@ constexpr RequestFormat GET_FORWARDERS   = {FCOE,             0x40F, 128};
 
 constexpr uint32_t RECORD = 4;  // offset of the record in the payload
 
+// Lists the fields that convertByFields() converts.
 SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELD_RANGE(version, VLanValid), FIELD(VLanId), FIELD(spare2))
 
 // Reads the settings with which a port searches for FCoE forwarders.
@@ -86,13 +87,12 @@ RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* lis
     uint32_t activeCount = 0;
     if (const RM_STATUS failed = request.markFailedUnless(list).status())
         return failed;
-    if (const RM_STATUS failed = request.writeWord(CAPACITY, list->count).readImageWord(ACTIVE_COUNT, &activeCount))
+    if (const RM_STATUS failed = request.writeWord(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount))
         return failed;
     if (const RM_STATUS failed =
             request.readList({.count = COUNT, .entries = ENTRIES}, list->entries, &list->count, copyUnchanged))
         return failed;
-    // swap_FcoeFcfList() also converts list->count, which is already in host byte order. So restore the count
-    // afterwards.
+    // Convert the entries. swap_FcoeFcfList() also reverses the bytes of list->count, so set the count again.
     const uint32_t count = list->count;
     swap_FcoeFcfList(list, list, count);
     list->count = count;

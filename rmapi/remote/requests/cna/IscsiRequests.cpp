@@ -17,7 +17,9 @@ static RM_STATUS getAndTraceIscsiReplyStatus(const CtExchange& exchange)
     // change.
     if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
         trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.replyPreamble().command, exchange.vendorByte());
-    return rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>(exchange);
+    if (exchange.isAccepted())
+        return exchange.vendorByte();
+    return rule::getVendorByteOrError(exchange);
 }
 
 // The style of requests whose reply can contain an error code even if the agent accepts the request.
@@ -146,10 +148,7 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     constexpr uint32_t MAX_PORTALS_OFFSET = 16;  // where the reply contains the largest possible number of portals
     const uint32_t capacity = list->num_entries;
     const bool reportsSuccess = request.send() == RM_STATUS_OK;
-    // readListAndNumber() does not send the request again, but reads the list from the same reply.
     const RM_STATUS status = readListAndNumber(request, PORTALS, list, MAX_PORTALS_OFFSET, &list->max_entries, convert);
-    // This line is only for a reply that reports success, but has more portals than the list can contain. Usually, such
-    // a reply already reports RM_STATUS_ERROR_MORE_DATA.
     if (reportsSuccess && status == RM_STATUS_ERROR_MORE_DATA)
         trace(TRACE_DETAIL, tooManyPortalsFormat, capacity, list->num_entries);
     if (status == RM_STATUS_OK && isTracing(TRACE_DETAIL)) {
@@ -256,7 +255,7 @@ static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCS
         rm_fprintf(LogFp, "\nISCSI: RRM_iSCSI_GetTargets()");
     for (uint32_t i = 0; i < count; ++i) {
         _RM_ISCSI_TARGET& target = list->entries[list->num_entries++];
-        swap_iSCSITarget(&target, &page[i]);
+        swap_iSCSITarget(&target, &page[i]);  // copies the target, and converts the copy to host order
         if (isTracing(TRACE_ISCSI_NIC))
             traceTarget(target);
     }
@@ -278,7 +277,7 @@ static RM_STATUS readTargetListPage(Request& request, uint32_t capacity, _RM_ISC
         return RM_STATUS_ERROR_MORE_DATA;
     }
     const uint32_t copied = std::min(page.count, capacity - list->num_entries);
-    const uint8_t* targets = request.sendAndFindReplyBytes(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
+    const uint8_t* targets = request.findReplyBytes(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
     if (!targets)
         return request.status();
     appendTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), copied, list);
@@ -458,14 +457,14 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
 RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
     constexpr uint32_t CAPACITY = 4, TARGET_NAME = 12;  // offsets in the payload of the request
-    constexpr uint32_t MAX_SESSIONS = 16;               // offset in the payload of the reply
+    constexpr uint32_t MAX_SESSIONS_OFFSET = 16;        // in the payload of the reply
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
     if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE);
     // The reply also contains the largest possible number of sessions, which is stored in max_entries.
-    return readListAndNumber(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS, &list->max_entries,
+    return readListAndNumber(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS_OFFSET, &list->max_entries,
                              swap_iSCSI_SessionId);
 }
 

@@ -48,7 +48,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
             request.markFailedUnless(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
         return failed;
     // Send the request. If the reply is too short to contain the result, request.status() becomes an error.
-    request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
+    request.findReplyBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
     // The reply contains the result even if the agent has rejected the request.
     *result = uint8_t(request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).u32be());
     return request.status();
@@ -80,8 +80,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);  // offset in the record
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
-    // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
-    // IPv6 settings.
+    // The first read sends the request, and the second read uses the same reply. If the port has no IPv6 settings, the
+    // reply can be shorter. So first read the byte that says whether the port has IPv6 settings.
     request.markFailedUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD_OFFSET, config, convertReceivedNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
@@ -160,7 +160,7 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 // ---- The ARP table and the routing table
 
 // At this offset in its payload, the reply contains the largest number of entries that the table can have.
-constexpr uint32_t MAX_ENTRIES = 12;
+constexpr uint32_t MAX_ENTRIES_OFFSET = 12;
 
 // Reads the ARP table or the routing table. table->max_entries receives the largest number of entries that the port
 // supports.
@@ -174,7 +174,7 @@ static RM_STATUS readArpOrRoutingTable(Request& request, Table* table, Convert c
     // If the caller's table is too small, the reply contains the needed capacity in place of the number of entries.
     constexpr uint32_t COUNT = 8, ENTRIES = 16;  // offsets in the payload of the reply
     constexpr ListOffsets OFFSETS = {.count = COUNT, .entries = ENTRIES, .neededCount = COUNT};
-    readListAndNumber(request, OFFSETS, table, MAX_ENTRIES, &table->max_entries, convert);
+    readListAndNumber(request, OFFSETS, table, MAX_ENTRIES_OFFSET, &table->max_entries, convert);
     // This trace line has always contained the same name, also for the routing table.
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
@@ -212,7 +212,7 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
     // table is too small. In this case, the agent has accepted the request, and the reply contains the number.
     if (readArpOrRoutingTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA &&
         request.hasReply() && request.exchange().isAccepted())
-        table->max_entries = request.readReplyPayloadFrom(MAX_ENTRIES).u32be();
+        table->max_entries = request.readReplyPayloadFrom(MAX_ENTRIES_OFFSET).u32be();
     return request.status();
 }
 

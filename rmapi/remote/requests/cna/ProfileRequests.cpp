@@ -7,13 +7,14 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request, the reply contains an
-// error code only if the reason in the header is CT_REASON_VENDOR. In all other cases, the function returns
-// RM_STATUS_ERROR_INTERNAL_CALL.
+// Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request without an error code,
+// this is RM_STATUS_ERROR_INTERNAL_CALL.
 static RM_STATUS getAriReplyStatus(const CtExchange& exchange)
 {
-    const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
-    return hasStatus ? rule::getVendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
+    if (exchange.isAccepted())
+        return RM_STATUS_OK;
+    const bool hasErrorCode = exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR;
+    return hasErrorCode ? rule::getVendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 constexpr RequestStyle PLAIN = {.rule = rule::getStatusWordOrError, .type = CT_GS4};
@@ -47,6 +48,8 @@ static bool hasOldRecordVersion(const RM_ADAPTER_CONFIG_INFO& config)
 }
 
 namespace {
+// The fields that the functions below convert. RecordFields.h explains the macros. The list Function does not contain
+// the flags of a function, because convertProfile() copies them.
 FIELD_LIST(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELD_RANGE(version, capabilities), FIELD(rebootRequired))
 FIELD_LIST(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
 FIELD_LIST(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELD_RANGE(mac, reserved2))
@@ -99,12 +102,11 @@ static void convertReceivedAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_AD
     to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
     to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
     // In old versions of the record, the flags of the active profile have no meaning.
-    const uint8_t activeFlags = hasOldRecordVersion(*to) ? 0 : SRIOV_Enabled;
-    convertProfile(to->Active, wire->Active, to->portCount, activeFlags);
+    const uint8_t validFlagsOfActiveProfile = hasOldRecordVersion(*to) ? 0 : SRIOV_Enabled;
+    convertProfile(to->Active, wire->Active, to->portCount, validFlagsOfActiveProfile);
     convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
-    // In the versions 2 and 3 of the record, the received SR-IOV flags of the configured profile are not used. They are
-    // replaced by flags that depend on the functions of the profile. All other versions, even older ones, keep the
-    // received flags.
+    // Only in these two versions of the record, the SR-IOV flags of the configured profile depend on its functions, and
+    // not on the received flags.
     if (to->version == 2 || to->version == 3)
         setSriovFlagsFromFunctions(to->Configured, to->portCount);
 }
@@ -114,13 +116,13 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
     // The reply may end before the field `reserved` of the last port. So first read the number of ports, to find the
-    // smallest length that the record can have.
+    // smallest length that the record can have. Then read the record from the same reply.
     uint32_t ports = 0;
-    request.markFailedUnless(config).readImageWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
+    request.markFailedUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
-    return request.readRecord(RECORD, config, convertReceivedAdapterConfig,
-                              offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
-                                  getMinLengthOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
+    const size_t minLength = offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
+                             getMinLengthOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved));
+    return request.readRecord(RECORD, config, convertReceivedAdapterConfig, minLength);
 }
 
 RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)
@@ -174,7 +176,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
     // The length is known only now, because readRecord() has sent the request.
     request.markFailedUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
-    const uint8_t* entries = request.sendAndFindReplyBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
+    const uint8_t* entries = request.findReplyBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
     info->activeId = head.active;
@@ -259,10 +261,10 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
             info->NumberOfEntries = page.total;
             return RM_STATUS_ERROR_MORE_DATA;
         }
-        if (page.total <= received)
+        if (page.total <= received)  // there are no names, or fewer than before
             break;
         const uint32_t copied = std::min(page.count, page.total - received);
-        const auto* names = reinterpret_cast<const char*>(request.sendAndFindReplyBytes(NAMES, copied * NAME_SIZE));
+        const auto* names = reinterpret_cast<const char*>(request.findReplyBytes(NAMES, copied * NAME_SIZE));
         if (!names || copied == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         for (const char* name = names; name < names + copied * NAME_SIZE; name += NAME_SIZE) {

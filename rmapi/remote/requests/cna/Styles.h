@@ -27,7 +27,9 @@ RM_STATUS readListAndNumber(Request& request, ListOffsets offsets, List* list, u
 {
     uint32_t receivedNumber = 0;
     if (request.send() == RM_STATUS_OK)
-        request.readImageWord(numberOffset, &receivedNumber);
+        request.readWord(numberOffset, &receivedNumber);
+    // If the agent has accepted the request, continue even after a failure, because readList() can then read the needed
+    // capacity.
     if (!request.hasReply() || !request.exchange().isAccepted())
         return request.status();
     if (request.readList(offsets, list->entries, &list->num_entries, convert) == RM_STATUS_OK)

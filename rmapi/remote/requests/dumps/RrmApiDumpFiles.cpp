@@ -14,8 +14,8 @@
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
 // Checks whether the agent has accepted the request for the first page of file names. If the agent does not support
-// this request, it rejects the first page. Then checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED. After any other
-// rejection, getVendorByteOrError() returns the error code that the reply contains.
+// this request, it rejects the first page. Then getErrorIfRejected() returns RM_STATUS_ERROR_NOT_SUPPORTED. After any
+// other rejection, getVendorByteOrError() returns the error code that the reply contains.
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
@@ -27,13 +27,14 @@ static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 static RM_STATUS getFilePieceReplyStatus(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
-    return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::getErrorIfRejected(exchange);
+    return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::getGeneralErrorIfRejected(exchange);
 }
 
-constexpr RequestStyle COUNT = {.rule = rule::getErrorIfRejected}, DIRECTORY = {.rule = rule::getVendorByteAsStatus};
+constexpr RequestStyle COUNT = {.rule = rule::getGeneralErrorIfRejected},
+                       DIRECTORY = {.rule = rule::getVendorByteAsStatus};
 // RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests, but must write the trace lines `entry` and `failed`
 // only once. So these styles do not contain the two lines, and the functions write them.
-constexpr RequestStyle PAGES = {.rule = rule::getErrorIfRejected,
+constexpr RequestStyle PAGES = {.rule = rule::getGeneralErrorIfRejected,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
 constexpr RequestStyle PIECES = {.rule = getFilePieceReplyStatus,
@@ -57,7 +58,7 @@ constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_
 
 RM_STATUS RRM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return Request(GET_RETENTION, host, port).readImageWord(FIRST_FIELD, count);
+    return Request(GET_RETENTION, host, port).readWord(FIRST_FIELD, count);
 }
 
 RM_STATUS RRM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
@@ -69,8 +70,8 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
 {
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
-    // sendAndFindReplyBytes() sends the request, and fails if the reply does not contain the first byte of the path.
-    if (!request.markFailedUnless(directory).sendAndFindReplyBytes(PATH, 1))
+    // findReplyBytes() sends the request, and fails if the reply does not contain the first byte of the path.
+    if (!request.markFailedUnless(directory).findReplyBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.readReplyPayloadFrom(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -118,10 +119,10 @@ static RM_STATUS readPageOfFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_
     constexpr uint32_t FIRST_INDEX = 4, COUNT_IN_PAGE = 4, PAGE = 16;  // offsets in the payload
     Request request(NAMES, host, port);
     uint32_t count = 0;
-    request.writeWord(FIRST_INDEX, received).readImageWord(COUNT_IN_PAGE, &count);
+    request.writeWord(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
     request.markFailedUnless(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
-    if (const uint8_t* wire = request.sendAndFindReplyBytes(PAGE, size))
+    if (const uint8_t* wire = request.findReplyBytes(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
             copyText(list.names[received++], names.text(RM_DUMP_NAME_SIZE));
     return request.status();
@@ -134,12 +135,13 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
+    // First read only the number of names. The reply also shows whether the agent supports the request.
     constexpr uint32_t TOTAL = 8;  // offset in the payload
     RequestFormat first = NAMES;
     first.style.rule = checkFirstPageReply;
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
-    RM_STATUS status = request.readImageWord(TOTAL, &total);
+    RM_STATUS status = request.readWord(TOTAL, &total);
     isRejected = request.hasReply() && !request.exchange().isAccepted();
     if (request.isUnknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
@@ -173,6 +175,7 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
     uint32_t size = 0, received = 0;
     int rejections = 0;
     do {
+        // The reply contains the size of the file, the size of the piece, and the piece. readWords() sends the request.
         Request request(PIECE, host, port);
         constexpr size_t OF_FILE = 0, OF_PIECE = 1;
         uint32_t sizes[2] = {};
@@ -191,7 +194,7 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
             size = sizes[OF_FILE];
         const uint32_t length = sizes[OF_PIECE];
         request.markFailedUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
-        const uint8_t* piece = request.sendAndFindReplyBytes(CONTENT, length);
+        const uint8_t* piece = request.findReplyBytes(CONTENT, length);
         if (!piece)
             return request.status();
         if (!writeAll(copy.get(), {reinterpret_cast<const char*>(piece), length}))

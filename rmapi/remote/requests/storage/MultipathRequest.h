@@ -71,13 +71,14 @@ public:
     // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside the limits in
     // MultipathFormat.
     RM_STATUS sendAndCheckReplyLength() { return Request::sendAndCheckReplyLength(m_minReplyLength, m_maxReplyLength); }
-    // A clearer name for sendAndCheckReplyLength() if the reply has already arrived, because nothing is sent then.
-    RM_STATUS checkReplyLength() { return sendAndCheckReplyLength(); }
     // Like sendAndCheckReplyLength(), but also returns the status of the driver if the reply contains one.
     RM_STATUS sendAndReadStatus()
     {
         return sendAndCheckReplyLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
     }
+    // Clearer names for the two functions above if the reply has already arrived, because nothing is sent then.
+    RM_STATUS checkReplyLength() { return sendAndCheckReplyLength(); }
+    RM_STATUS readDriverStatus() { return sendAndReadStatus(); }
 
     // Calls sendAndReadStatus(). If the status is RM_STATUS_OK, copies `size` bytes from this offset of the reply.
     RM_STATUS readReply(uint32_t offset, void* to, size_t size)

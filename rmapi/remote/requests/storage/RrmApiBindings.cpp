@@ -6,7 +6,7 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle WITH_STATUS = {.rule = rule::getVendorByteOrNotSupported};
-constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::getErrorIfRejected};
+constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::getGeneralErrorIfRejected};
 // One trace line has always contained a misspelt name. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .rule = WITH_STATUS.rule,
@@ -29,14 +29,14 @@ constexpr RequestFormat SET_AUTOMATIC = {WITHOUT_STATUS, 0x17B, 132, 108, {12, 2
 
 RM_STATUS RRM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
-    return Request(CAPABILITY, host, port).readImageWord(FIRST_FIELD, capability);
+    return Request(CAPABILITY, host, port).readWord(FIRST_FIELD, capability);
 }
 
 RM_STATUS RRM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
     return Request(SUPPORT, host, port)
         .writeWord(FIRST_FIELD, source == BINDINGS_CURRENT)
-        .readImageWord(FIRST_FIELD, support);
+        .readWord(FIRST_FIELD, support);
 }
 
 RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
@@ -61,7 +61,7 @@ RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range
 // Reads whether the driver creates persistent bindings automatically.
 RM_STATUS RRM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
-    return Request(AUTOMATIC_STATE, host, port).readImageWord(FIRST_FIELD, state);
+    return Request(AUTOMATIC_STATE, host, port).readWord(FIRST_FIELD, state);
 }
 
 // Configures whether the driver creates persistent bindings automatically.
@@ -91,7 +91,8 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
-    // The last entry is sent and received without its last field, isNvme, which is only used for ports of this host.
+    // The last field of an entry, isNvme, is only used for ports of this host. So requests and replies end before this
+    // field of the last entry.
     constexpr uint32_t LAST_FIELD_SIZE = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -110,9 +111,10 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
     const EntryList<RM_BindingList> wire = makeEntryList(&RM_BindingList::NumberOfEntries, count);
     if (!wire)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    SwapBindingData(wire->entries, list->entries, size);
-    if (const RM_STATUS failed = request.writeBytes(ENTRIES, wire->entries, size - LAST_FIELD_SIZE)
-                                     .readBytes(RECEIVED_ENTRIES, wire->entries, size - LAST_FIELD_SIZE))
+    const uint32_t sentSize = size - LAST_FIELD_SIZE;
+    SwapBindingData(wire->entries, list->entries, size);  // copies the entries, and converts the copies
+    if (const RM_STATUS failed =
+            request.writeBytes(ENTRIES, wire->entries, sentSize).readBytes(RECEIVED_ENTRIES, wire->entries, sentSize))
         return failed;
     SwapBindingData(list->entries, wire->entries, size);
     return RM_STATUS_OK;

@@ -18,10 +18,10 @@ namespace {
 // Replies are not converted completely: the new secrets in PasswordReply and the whole record in StateReply are copied
 // as bytes, because agents send these parts in the byte order of this host.
 FIELD_LIST(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
-           FIELD(currentRemote), makeNumbersField<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
+           FIELD(currentRemote), BYTES_FROM_TO(newLocal, newRemote))
 FIELD_LIST(Entity, HBA_NAME, FIELD(wwn))
 FIELD_LIST(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
-FIELD_LIST(StateReply, _RM_DHCHAP_STATE, makeNumbersField<uint8_t>(0, sizeof(Record)))
+FIELD_LIST(StateReply, _RM_DHCHAP_STATE, BYTES_FROM_TO(localEntity, reserved))
 
 struct RecordFormat {
     uint32_t size = 0;  // 0 means that the request or reply does not contain this record
@@ -56,8 +56,8 @@ constexpr RequestStyle DHCHAP = {
     .noReplyStatus = RM_STATUS_ERROR,
     .traceFormats = {.entry = nullptr, .traceFlags = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
 constexpr RequestFormat ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
-constexpr uint32_t RECORDS = 12;          // offset in the payload of a request
-constexpr uint32_t STATUS = 4, DATA = 8;  // offsets in the payload of a reply
+constexpr uint32_t RECORDS_OFFSET = 12;                 // offset in the payload of a request
+constexpr uint32_t STATUS_OFFSET = 4, DATA_OFFSET = 8;  // offsets in the payload of a reply
 
 // Writes a copy of the record in network byte order into the request. Then erases the copy, because it can contain
 // secrets. Does nothing if the request has no such record.
@@ -77,16 +77,17 @@ void writeRecord(Request& request, uint32_t offset, const void* record, const Re
 // form, so it must not change. If a long list does not fit into the request, its end is not sent either.
 void writeDhchapEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
-    constexpr uint32_t LIST = RECORDS + sizeof list.count;
-    if (list.count > DHCHAP_MAX_ENTITIES) {
+    constexpr uint32_t LIST = RECORDS_OFFSET + sizeof list.count;
+    const bool isValidCount = list.count <= DHCHAP_MAX_ENTITIES;
+    request.markFailedUnless(isValidCount, DHCHAP_STATUS_BAD_VALUE);
+    if (!isValidCount) {
         rm_printf("getauthconfiglist: error: count passed in is too big = %d.\n", int(list.count));
-        request.markFailedUnless(false, DHCHAP_STATUS_BAD_VALUE);
         return;
     }
     rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
     const size_t remainingSize = ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST;
     const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), remainingSize);
-    request.writeWord(RECORDS, list.count).writeBytes(LIST, &list, size);
+    request.writeWord(RECORDS_OFFSET, list.count).writeBytes(LIST, &list, size);
 }
 
 // Checks a password record that the agent has sent. It contains two secrets with their lengths. The request fails if
@@ -100,36 +101,33 @@ void markFailedUnlessSecretsFit(Request& request, const uint8_t* password)
 }
 
 // Sends a DH-CHAP command to the agent. `first` and `second` are the records that this command needs, for example
-// settings and a secret (see the constants of the type Command).
-//
-// If the command reads data, the function copies the record of the reply into `first`. So for such a command, `first`
-// must point to a writable record. The parameter is const only because the callers of all other commands pass const
-// records.
+// settings and a secret (see the constants of the type Command). If the command reads data, `output` receives the
+// record or the list of the reply.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
-                               const void* second)
+                               const void* second, void* output)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
     if (const RM_STATUS failed = request.markFailedUnless(first, RM_STATUS_ERROR).status())
         return failed;
-    void* const output = const_cast<void*>(first);
     // Only LIST_ENTITIES sends and receives a list. The records of all other commands have a fixed size.
     const bool readsList = command.opcode == LIST_ENTITIES.opcode;
     auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
         writeDhchapEntityList(request, *list);
-    writeRecord(request, RECORDS, first, command.first);
-    writeRecord(request, RECORDS + command.first.size, second, command.second);
+    writeRecord(request, RECORDS_OFFSET, first, command.first);
+    writeRecord(request, RECORDS_OFFSET + command.first.size, second, command.second);
     if (const RM_STATUS failed = request.send())
         return failed;
 
     const uint32_t length = request.exchange().replyLength();
-    request.markFailedUnless(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
-        .readStatus(STATUS);
+    request.markFailedUnless(length >= CT_GS3_HEADER_SIZE + DATA_OFFSET && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
+        .readStatus(STATUS_OFFSET);
     if (list)
-        return request.readList(
-            {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-            list->entities, &list->count, copyUnchanged);
-    const uint8_t* wire = request.sendAndFindReplyBytes(DATA, command.reply.size);
+        return request.readList({.count = DATA_OFFSET,
+                                 .entries = DATA_OFFSET + sizeof list->count,
+                                 .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+                                list->entities, &list->count, copyUnchanged);
+    const uint8_t* wire = request.findReplyBytes(DATA_OFFSET, command.reply.size);
     if (wire && command.opcode == GET_PASSWORD.opcode)
         markFailedUnlessSecretsFit(request, wire);
     if (request.status() == RM_STATUS_OK)
@@ -137,23 +135,29 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
     return request.status();
 }
 
-// A clearer name for dhchapAuthentication(), which must keep its own name because the trace lines contain it.
+// Sends a command that reads no data. (dhchapAuthentication() must keep its name, because the trace lines contain it.)
 RM_STATUS sendDhchapRequest(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                             const void* second = nullptr)
 {
-    return dhchapAuthentication(host, port, command, first, second);
+    return dhchapAuthentication(host, port, command, first, second, nullptr);
+}
+
+// Sends a command that reads data. The agent receives the record or list, and sends it back with the data.
+RM_STATUS readDhchapData(const HBA_NAME& host, const HBA_NAME& port, const Command& command, void* record)
+{
+    return dhchapAuthentication(host, port, command, record, nullptr, record);
 }
 
 }  // namespace
 
 RM_STATUS RRM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
 {
-    return sendDhchapRequest(host, port, LIST_ENTITIES, list);
+    return readDhchapData(host, port, LIST_ENTITIES, list);
 }
 
 RM_STATUS RRM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
 {
-    return sendDhchapRequest(host, port, GET_CONFIG, config);
+    return readDhchapData(host, port, GET_CONFIG, config);
 }
 
 RM_STATUS RRM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
@@ -174,7 +178,7 @@ RM_STATUS RRM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME enti
 
 RM_STATUS RRM_GetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
 {
-    return sendDhchapRequest(host, port, GET_PASSWORD, password);
+    return readDhchapData(host, port, GET_PASSWORD, password);
 }
 
 RM_STATUS RRM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
@@ -184,5 +188,5 @@ RM_STATUS RRM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_
 
 RM_STATUS RRM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
-    return sendDhchapRequest(host, port, GET_STATE, state);
+    return readDhchapData(host, port, GET_STATE, state);
 }

@@ -27,12 +27,12 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
     Request request(LUN_LIST, host, port);
-    // readImageWord() sends the request, and reads the number of LUNs, with which the list begins.
+    // readWord() sends the request, and reads the number of LUNs, with which the list begins.
     uint32_t count = 0;
     if (const RM_STATUS failed = request.markFailedUnless(list, RM_STATUS_ERROR_NULL_BUFFER)
                                      .writeWord(SELECTOR, selector)
                                      .writeName(TARGET, target)
-                                     .readImageWord(LIST, &count))
+                                     .readWord(LIST, &count))
         return failed;
     if (count > list->count) {
         list->count = count;
@@ -63,7 +63,7 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 // `selector` is 0 for the first list of masks, and 1 for the second one (see RmLuns.h).
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
-    return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readImageWord(FIRST_FIELD, unmasked);
+    return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
 }
 
 // Like RRM_GetLunUnMaskByHba(), but for the LUNs of one target.
@@ -73,7 +73,7 @@ RM_STATUS RRM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target
     return Request(TARGET_UNMASKED, host, port)
         .writeWord(FIRST_FIELD, selector)
         .writeName(TARGET, target)
-        .readImageWord(FIRST_FIELD, unmasked);
+        .readWord(FIRST_FIELD, unmasked);
 }
 
 RM_STATUS RRM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
@@ -156,7 +156,7 @@ public:
     {
         Request first(m_version.format, m_request.host, m_request.port, m_callerName);
         const uint32_t capacity = count;
-        if (const RM_STATUS failed = writeListPageRequest(first, capacity).readImageWord(m_version.totalOffset, &count))
+        if (const RM_STATUS failed = writeListPageRequest(first, capacity).readWord(m_version.totalOffset, &count))
             return failed;
         if (count > capacity)
             return RM_STATUS_ERROR_MORE_DATA;

@@ -157,7 +157,8 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
     MultipathRequest request(GET_CONTROL, host, port);
     request.markFailedUnless(control).markFailedUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
                                                        RM_STATUS_ERROR_BAD_DATA);
-    // The size of the record depends on the type, which is the first word of the record.
+    // The size of the record depends on the type, which is the first word of the record. The first readReply() sends
+    // the request. If it fails, the calls below do nothing, and return the same status.
     uint32_t type = 0;
     request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
     request.markFailedUnless(getRouteControlSizeForType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
@@ -240,32 +241,29 @@ RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
 
 constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply that begins with the driver's status
 
-// Sends the request, and reads the driver's status and a value from the reply. Returns the status. The caller receives
-// the value even if the status is an error.
-//
-// The request is sent only once: sendAndReadStatus() reads the status from the reply that has already arrived.
+// Reads the driver's status and a value from the reply. Returns the status. The caller receives the value even if the
+// status is an error.
 template <typename Value>
-static RM_STATUS sendAndReadStatusAndValue(MultipathRequest& request, Value* value)
+static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
 {
     request.markFailedUnless(value);
     if (request.sendAndCheckReplyLength() == RM_STATUS_OK)
         request.readWords(VALUE_AFTER_STATUS, value, sizeof *value / sizeof(uint32_t));
-    return request.sendAndReadStatus();
+    return request.readDriverStatus();
 }
 
 // Reads the number that a driver has given to a port.
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
     // The constructor does not write the port into requests to the multipath driver. But this request needs the port.
-    return sendAndReadStatusAndValue(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
-                                     instance);
+    return readStatusAndValue(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
+                              instance);
 }
 
 // Finds the port to which a driver has given the number `instance`.
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return sendAndReadStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance),
-                                     name);
+    return readStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance), name);
 }
 
 // Reads whether the remote host has a multipath driver, and the version of this driver.
@@ -278,7 +276,7 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     if (const RM_STATUS failed = request.sendAndCheckReplyLength())
         return failed;
     // If the driver reports a failure here, readReply() below does nothing, and the version becomes an empty text.
-    sendAndReadStatusAndValue(request, enabled);
+    readStatusAndValue(request, enabled);
     char text[VERSION_SIZE + 1] = {};
     request.readReply(VERSION, text, VERSION_SIZE);
     strcpy(version, text);
@@ -291,9 +289,8 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
 // Texts are also sent as 32-bit words, like all data of the multipath driver (see MultipathRequest.h).
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
-    // Both names have at least two characters. A received name has at most 249 characters, although 252 characters and
-    // the word of zeros after them would also fit into the 256 bytes of the caller's buffer.
-    constexpr uint32_t MIN_LENGTH = 2, MAX_RECEIVED_LENGTH = 249;
+    constexpr uint32_t MIN_LENGTH = 2;                 // of both names, in characters
+    constexpr uint32_t MAX_RECEIVED_LENGTH = 249;      // the limit that RmMultipath.h documents
     constexpr uint32_t DEVICE_LENGTH = 4, DEVICE = 8;  // offsets in the payload of the request
     constexpr uint32_t NAME_LENGTH = 8, NAME = 12;     // offsets in the payload of the reply
     constexpr size_t DEVICE_SIZE = 32;
@@ -331,7 +328,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     constexpr uint32_t COUNT = 8, PARAMETERS = 12;  // offsets in the payload of the reply
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t received = 0;
-    request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);
+    request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);  // also sends the request
     request.markFailedUnless(isValidCount(received), RM_STATUS_ERROR)
         .markFailedUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.readReply(PARAMETERS, params, received * sizeof *params) == RM_STATUS_OK)

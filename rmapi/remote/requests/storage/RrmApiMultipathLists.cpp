@@ -115,14 +115,14 @@ bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 }
 
 // Reads all chunks after the first one. A chunk can end in the middle of an entry.
-RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port,
+RM_STATUS readFurtherListChunks(const MultipathFormat& listFormat, const HBA_NAME& host, const HBA_NAME& port,
                                 CallersList& list, uint64_t received)
 {
     const uint64_t total = list.getWireSizeForEntries(list.count());
     while (received < total) {
-        const MultipathFormat format = makeFormatWithReplyCapacity(chunks, CHUNK_DATA, total - received);
-        MultipathRequest request(format, host, port);
-        if (const RM_STATUS failed = requestListChunk(request, format, received))
+        const MultipathFormat chunkFormat = makeFormatWithReplyCapacity(listFormat, CHUNK_DATA, total - received);
+        MultipathRequest request(chunkFormat, host, port);
+        if (const RM_STATUS failed = requestListChunk(request, chunkFormat, received))
             return failed;
         const size_t size = hasRequestedChunk(request, received)
                                 ? list.copyWords(request.readReplyPayloadFrom(CHUNK_DATA), received)
@@ -135,34 +135,34 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& h
 }
 
 // Reads a whole list. If the caller's list is too small, the driver rejects the request for the first chunk with the
-// status MPL_BUFFER_TOO_SMALL. For lists of paths, this reply also contains the header of the list, with the needed
-// capacity, and the first entry. For these lists, rejectionHasHeader is true.
-RM_STATUS readListInChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
-                           bool rejectionHasHeader)
+// status MPL_BUFFER_TOO_SMALL. If sendsNeededCapacity is true, this reply also contains the header of the list, with
+// the needed capacity, and the first entry.
+RM_STATUS readListInChunks(const MultipathFormat& listFormat, const HBA_NAME& host, const HBA_NAME& port,
+                           CallersList list, bool sendsNeededCapacity)
 {
-    const MultipathFormat format =
-        makeFormatWithReplyCapacity(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
-    MultipathRequest request(format, host, port);
+    const MultipathFormat chunkFormat =
+        makeFormatWithReplyCapacity(listFormat, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
+    MultipathRequest request(chunkFormat, host, port);
     // The header of the caller's list says what to read, for example the paths of which route.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
-    const RM_STATUS failed = requestListChunk(request, format, 0);
+    const RM_STATUS failed = requestListChunk(request, chunkFormat, 0);
     const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA);
-    const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
-    // The caller's list is too small, but receives the needed capacity.
-    if (failed == MPL_BUFFER_TOO_SMALL && rejectionHasHeader && hasHeader) {
+    const bool hasListHeader = data.remaining() >= list.getSizeForEntries(0);
+    if (failed == MPL_BUFFER_TOO_SMALL && sendsNeededCapacity && hasListHeader) {
         const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
         list.copyWords(data, 0, sizeWithFirstEntry);
     }
     if (failed)
         return failed;
-    if (!hasHeader)
+    if (!hasListHeader)
         return RM_STATUS_ERROR_BAD_DATA;
 
-    const size_t received = list.copyWords(data, 0);
+    const size_t received = list.copyWords(data, 0);  // also copies the count, which is in the header
     if (list.count() > list.capacity())
         return MPL_BUFFER_TOO_SMALL;
-    return hasRequestedChunk(request, 0) ? readFurtherListChunks(chunks, host, port, list, received)
-                                         : RM_STATUS_ERROR_BAD_DATA;
+    if (!hasRequestedChunk(request, 0))
+        return RM_STATUS_ERROR_BAD_DATA;
+    return readFurtherListChunks(listFormat, host, port, list, received);
 }
 
 // Reads a list of paths. The opcode says which paths, for example FREE_PATHS.
@@ -172,8 +172,8 @@ RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MP
         return RM_STATUS_ERROR_INVALID_ARG;
     MultipathFormat format = PATHS;
     format.request.opcode = opcode;
-    constexpr bool REJECTION_HAS_HEADER = true;
-    return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECTION_HAS_HEADER);
+    constexpr bool SENDS_NEEDED_CAPACITY = true;  // if the caller's list is too small
+    return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, SENDS_NEEDED_CAPACITY);
 }
 
 enum : uint16_t {
@@ -191,8 +191,8 @@ RM_STATUS RRM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* 
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    constexpr bool REJECTION_HAS_HEADER = false;
-    return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECTION_HAS_HEADER);
+    constexpr bool SENDS_NEEDED_CAPACITY = false;  // if the caller's list is too small
+    return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, SENDS_NEEDED_CAPACITY);
 }
 
 // Lists the paths of a route. The field list->routeId selects the route.
@@ -221,16 +221,16 @@ RM_STATUS RRM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIS
 
 // ---- Lists that are complete in one reply
 
-constexpr uint32_t LIST = 4;  // offset in the payload of the request and of the reply
+constexpr uint32_t LIST_OFFSET = 4;  // offset in the payload of the request and of the reply
 
 static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
                                     CallersList& list)
 {
     MultipathRequest request(format, host, port);
     // The header contains the capacity of the list. Agents expect an entry after the header.
-    list.writeHeaderAndFirstEntry(request, LIST);
+    list.writeHeaderAndFirstEntry(request, LIST_OFFSET);
     const RM_STATUS failed = request.sendAndCheckReplyLength();
-    return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST));
+    return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST_OFFSET));
 }
 
 // Lists the routes that are free. Only the documentation of the multipath driver says when a route is free.
@@ -244,8 +244,8 @@ RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LI
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
     return readListInOneReply(
-        makeFormatWithReplyCapacity(FREE_ROUTES, LIST, routes.getWireSizeForEntries(routes.capacity())), host, port,
-        routes);
+        makeFormatWithReplyCapacity(FREE_ROUTES, LIST_OFFSET, routes.getWireSizeForEntries(routes.capacity())), host,
+        port, routes);
 }
 
 // Lists the ports that the multipath driver uses.
@@ -255,17 +255,17 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList ports(*list, &_RM_MPL_PORT_LIST::count);
-    const uint64_t capacity = CT_GS3_HEADER_SIZE + LIST + ports.getWireSizeForEntries(ports.capacity());
-    if (capacity > MAX_REPLY_LENGTH) {
+    const uint64_t replyCapacity = CT_GS3_HEADER_SIZE + LIST_OFFSET + ports.getWireSizeForEntries(ports.capacity());
+    if (replyCapacity > MAX_REPLY_LENGTH) {
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
     constexpr uint16_t OPCODE = 0x1A6;
     constexpr uint32_t REQUEST_SIZE = 196;
     MultipathFormat format =
-        makeFormatWithMaxReply("RRM_mplGetPortList", OPCODE, REQUEST_SIZE, uint32_t(capacity), SLOW);
-    // The buffer for the reply has only the size of the caller's list. But the reply may be longer: if the remote host
-    // has more ports, copyWholeList() copies as many as fit.
+        makeFormatWithMaxReply("RRM_mplGetPortList", OPCODE, REQUEST_SIZE, uint32_t(replyCapacity), SLOW);
+    // The reply may be longer than its buffer: if the remote host has more ports, copyWholeList() copies as many as
+    // fit.
     format.minReplyLength = MIN_REPLY_LENGTH;
     format.maxReplyLength = MAX_REPLY_LENGTH;
     return readListInOneReply(format, host, port, ports);
@@ -277,17 +277,16 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
 // MPL_MAX_CONTROL_TYPES instead.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
-    constexpr uint32_t MIN_REPLY_LENGTH = 356;
-    constexpr RequestFormat CONTROL_TYPES =
-        makeFormatWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
-    constexpr MultipathFormat FORMAT = {.request = CONTROL_TYPES,
-                                        .minReplyLength = MIN_REPLY_LENGTH,
-                                        .maxReplyLength = UINT32_MAX,
-                                        .statusOffset = NO_OFFSET};
-    MultipathRequest request(FORMAT, host, port);
+    constexpr uint16_t OPCODE = 0x198;
+    constexpr uint32_t REQUEST_SIZE = 356, REPLY_CAPACITY = 1596, MIN_REPLY_LENGTH = 356;
+    MultipathFormat format =
+        makeFormatWithMaxReply("RRM_MpGetControlType", OPCODE, REQUEST_SIZE, REPLY_CAPACITY, QUICK);
+    format.minReplyLength = MIN_REPLY_LENGTH;
+    format.maxReplyLength = UINT32_MAX;
+    MultipathRequest request(format, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
-    if (const RM_STATUS failed = request.markFailedUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
+    if (const RM_STATUS failed = request.markFailedUnless(types).writeWord(LIST_OFFSET, MPL_MAX_CONTROL_TYPES).status())
         return failed;
     const RM_STATUS failed = request.sendAndCheckReplyLength();
     if (!request.hasReply()) {
@@ -295,7 +294,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         return RM_STATUS_ERROR_BAD_DATA;
     }
     // The reply has space for MPL_MAX_CONTROL_TYPES entries. If the agent sends a larger count, copyWholeList() fails.
-    return failed
-               ? failed
-               : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).copyWholeList(request.readReplyPayloadFrom(LIST));
+    return failed ? failed
+                  : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count)
+                        .copyWholeList(request.readReplyPayloadFrom(LIST_OFFSET));
 }

@@ -38,7 +38,7 @@ static RM_STATUS requestPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST
 {
     const RM_STATUS status = request.send();
     // These two errors mean that the switch does not support priority levels, or that the link is down. The reply still
-    // contains the setting of the driver.
+    // contains the setting of the driver. readWord() does nothing after an error, so use a ByteReader.
     if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
         ByteReader reply = request.readReplyPayloadFrom(DRIVER_VALUE);
         if (const uint32_t value = reply.u32be(); reply.ok())
@@ -46,11 +46,11 @@ static RM_STATUS requestPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST
     }
     // If the request has failed, the reads below do nothing and return its status.
     uint32_t count = 0;
-    request.readImageWord(LEVEL_COUNT, &count);
+    request.readWord(LEVEL_COUNT, &count);
     count = std::min<uint32_t>(count, std::size(list.levels));
     if (count)
         request.readBytes(LEVEL_VALUES, list.levels, count * sizeof *list.levels);
-    if (const RM_STATUS failed = request.readImageWord(DRIVER_VALUE, &list.driverValue))
+    if (const RM_STATUS failed = request.readWord(DRIVER_VALUE, &list.driverValue))
         return failed;
     list.levelCount = count;
     return RM_STATUS_OK;

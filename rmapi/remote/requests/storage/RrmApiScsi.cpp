@@ -9,14 +9,14 @@
 
 // ---- The mapping of LUNs to devices
 
-// Returns the status of the reply to RRM_GetFcpTargetMapping(). The caller receives only the three error codes of the
-// agent that concern the port itself. For all other codes, the function returns RM_STATUS_ERROR.
+// Returns the status of the reply to RRM_GetFcpTargetMapping(). If the agent has rejected the request, the caller
+// receives only the three error codes that concern the port itself, and RM_STATUS_ERROR in place of all other codes.
 static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
                             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isExpected ? exchange.getErrorIfRejected(status) : rule::getErrorIfRejected(exchange);
+    return exchange.getErrorIfRejected(isExpected ? status : RM_STATUS_ERROR);
 }
 
 constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
@@ -44,9 +44,8 @@ RM_STATUS getScsiReplyStatus(const CtExchange& exchange)
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (exchange.vendorByte() == CHECK_CONDITION)
-        return exchange.getErrorIfRejected(RM_STATUS_ERROR_CHECK_CONDITION);
-    return rule::getErrorIfRejected(exchange);
+    const bool hasSenseData = exchange.vendorByte() == CHECK_CONDITION;
+    return exchange.getErrorIfRejected(hasSenseData ? RM_STATUS_ERROR_CHECK_CONDITION : RM_STATUS_ERROR);
 }
 
 // Like getScsiReplyStatus(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is

@@ -236,7 +236,7 @@ TEST_F(RemoteAttributes, ReadsOriginalStatisticsFromAnOlderAgent)
     acceptWithBlock(ORIGINAL_STATISTICS, "00000001 0401 0008 0000000000000102");
     Block block(100);
     EXPECT_EQ(block.read(RRM_GetPortStatistics, agent.host(), PORT), RM_STATUS_OK);
-    const std::string blockInHostOrder = formatHex(parseHex("01000000 0104 0800 0201000000000000"));
+    const std::string blockInHostOrder = removeBlanks("01000000 0104 0800 0201000000000000");
     EXPECT_EQ(block.content().substr(0, blockInHostOrder.size()), blockInHostOrder);
     EXPECT_EQ(block.size, 100u) << "functions for statistics do not return the size of the block";
 }

@@ -258,6 +258,7 @@ TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
         {"round trip, distance, frame size, buffers", "b0040000 14000000 4008 0800"},
         {"result, number and flags of the first phase", "01 02 5a 5a"},
         {"latency of the first phase; its errors are not valid", "0c000000 5a5a5a5a"},
+        // 5b is the old value 5a, in which only the lowest bit has changed.
         {"result, number and flags of the second phase; only the lowest bit of the flags is copied", "03 04 5b 5a"},
         {"latency and errors of the second phase", "01000000 03000000"},
         {"a third phase does not exist", "5a5a5a5a"},
@@ -275,37 +276,42 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     // The agent sends counts that are too large. The address sanitizer reports each access past the end of a record.
     constexpr uint32_t HANDLE = 1;
 
+    // Each payload begins with an unused word.
+    const std::string unusedWord = formatZeros(4);
+
     // The agent reports 255 (0xff) D_Port phases, but a test has at most 32. Zeros fill the rest of the record.
     const std::string commonResults = formatZeros(sizeof(rm_diag_results));
     const std::string overallResult = "01", phaseCount = "ff", unused = "0000";
-    constexpr size_t REST_OF_DPORT = sizeof(_RM_DIAG_RESULTS_DPORT) - sizeof(rm_diag_results) - 4;
+    constexpr size_t COUNTS_SIZE = 4;  // of the three fields above
+    constexpr size_t REST_OF_DPORT = sizeof(_RM_DIAG_RESULTS_DPORT) - sizeof(rm_diag_results) - COUNTS_SIZE;
     agent.sendOrder(formatOrderToReplyWithPayload(
         opcodes::DPORT_RESULTS,
-        formatZeros(8) + commonResults + overallResult + phaseCount + unused + formatZeros(REST_OF_DPORT)));
+        unusedWord + unusedWord + commonResults + overallResult + phaseCount + unused + formatZeros(REST_OF_DPORT)));
     EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.NumPhases, 32);
 
     // The agent reports too many hops of a route. The record has space for 20.
     const std::string reserved = formatZeros(4), tooMany = "ffffffff";
-    constexpr size_t REST_OF_ROUTE = sizeof(_RM_DiagResultsFTR) - 2 * 4;
+    constexpr size_t HEAD_SIZE = 2 * sizeof(uint32_t);  // of the two words above
+    constexpr size_t REST_OF_ROUTE = sizeof(_RM_DiagResultsFTR) - HEAD_SIZE;
     agent.sendOrder(formatOrderToReplyWithPayload(
-        opcodes::ROUTE_OF_TEST, formatZeros(4) + commonResults + reserved + tooMany + formatZeros(REST_OF_ROUTE)));
+        opcodes::ROUTE_OF_TEST, unusedWord + commonResults + reserved + tooMany + formatZeros(REST_OF_ROUTE)));
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
     // A loop map with more than 128 entries is rejected as bad data. A load list with more than 64 entries is rejected
     // with the general error. (The load list contains the programs in the flash memory of an adapter.)
     agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::LOOP_MAP, formatZeros(4) + formatWord(128 + 1) + formatZeros(128 * 4)));
+        formatOrderToReplyWithPayload(opcodes::LOOP_MAP, unusedWord + formatWord(128 + 1) + formatZeros(128 * 4)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
     constexpr size_t PROGRAM_SIZE = 100;
-    agent.sendOrder(formatOrderToReplyWithPayload(
-        opcodes::FLASH_PROGRAMS, formatZeros(4) + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FLASH_PROGRAMS,
+                                                  unusedWord + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR);
 
     // The load list reports two entries, but contains only one.
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FLASH_PROGRAMS,
-                                                  formatZeros(4) + formatWord(2) + formatZeros(PROGRAM_SIZE)));
+    agent.sendOrder(
+        formatOrderToReplyWithPayload(opcodes::FLASH_PROGRAMS, unusedWord + formatWord(2) + formatZeros(PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR_BAD_DATA);
 
     // The rejected replies have not changed the records.
@@ -319,10 +325,11 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
     // that older agents also send. The record has space for 79 registers.
     constexpr uint32_t FIRST_REGISTER = 0xE200FD0F;
     constexpr size_t LAST_REGISTER = 78;  // index
+    const std::string unusedWord = formatZeros(4), otherRegisters = formatZeros(63 * 4);
     RM_PCI_REGISTERS_V2 registers;
     memset(&registers, 0x5A, sizeof registers);
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS,
-                                                  formatZeros(4) + formatWord(FIRST_REGISTER) + formatZeros(63 * 4)));
+                                                  unusedWord + formatWord(FIRST_REGISTER) + otherRegisters));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.words[0], FIRST_REGISTER);
     EXPECT_EQ(registers.words[LAST_REGISTER], 0u) << "registers that were not read must be 0";
@@ -335,16 +342,18 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
     // the agent refuses the request for the attributes, but also sends the attributes: their number, and then the tag,
     // the length and the value of each attribute. DiagVersion must be at least 2, because older agents do not send all
     // registers.
+    const std::string unusedWord = formatZeros(4);  // at the beginning of each payload
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
                                      {.isAccepted = false,
                                       .reason = REASON_VENDOR,
                                       .explanation = RM_STATUS_ERROR_HBA_OVERHEAT,
-                                      .payload = formatZeros(4) + formatWord(2) + diagVersion + deviceId}));
-    // The agent also reports that the adapter supports the request for registers, and sends 79 registers.
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
+                                      .payload = unusedWord + formatWord(2) + diagVersion + deviceId}));
+    // The agent also reports that the adapter supports the request for registers, and sends 79 registers. The values of
+    // the registers do not matter.
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FEATURE, unusedWord + formatWord(1)));
     agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(78 * 4)));
+        formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS, unusedWord + "f100fd0f" + formatZeros(78 * 4)));
     constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
@@ -354,6 +363,8 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
     // must not use the older request, which reads the first 64 registers: the port may be a NIC or iSCSI function, and
     // these functions do not support the older request. The call returns the error.
     agent.replyNormallyTo(opcodes::FEATURE);
-    agent.sendOrder(formatRefuseOrder(opcodes::FEATURE, {.explanation = RM_STATUS_ERROR, .vendorByte = 1}));
+    constexpr uint32_t UNUSED_VENDOR_BYTE = 1;
+    agent.sendOrder(
+        formatRefuseOrder(opcodes::FEATURE, {.explanation = RM_STATUS_ERROR, .vendorByte = UNUSED_VENDOR_BYTE}));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_ERROR);
 }

@@ -75,14 +75,15 @@ TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
     ASSERT_EQ(received.size(), 2u);
     const std::string &nameRequest = received[0], &fragmentRequest = received[1];
 
-    // The name
+    // The request with the name. The flags, the number and the unused bytes are 0.
+    const std::string unused = formatZeros(12);
     EXPECT_EQ(formatHex(nameRequest.substr(CT_GS3_HEADER_SIZE)),
-              PAYLOAD_MARK + formatZeros(20) + formatHex(PORT) + formatFileName("remote.bin"));
+              PAYLOAD_MARK + formatWord(0) + formatWord(0) + unused + formatHex(PORT) + formatFileName("remote.bin"));
 
-    // The only fragment: flags, its number, the port, and the content. Zeros fill the last word.
+    // The only fragment: flags, its number, unused bytes, the port, and the content. Zeros fill the last word.
     constexpr uint32_t FRAGMENT = 1, LAST_FRAGMENT = 2, FIRST_NUMBER = 1;
     EXPECT_EQ(formatHex(fragmentRequest.substr(CT_GS3_HEADER_SIZE)),
-              PAYLOAD_MARK + formatWord(FRAGMENT | LAST_FRAGMENT) + formatWord(FIRST_NUMBER) + formatZeros(12) +
+              PAYLOAD_MARK + formatWord(FRAGMENT | LAST_FRAGMENT) + formatWord(FIRST_NUMBER) + unused +
                   formatHex(PORT) + formatTextField("content", 8));
 }
 
@@ -97,7 +98,7 @@ TEST_F(FileTransfer, StopsAfterTheFirstRefusal)
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
     // The agent accepts the name without creating the file, so it cannot write the first fragment. No other fragment is
-    // sent.
+    // sent. The second order says that the prepared reply is only for the first request, which contains the name.
     agent.replyNormally();
     agent.sendOrder(formatReplyOrder(opcodes::SEND_FILE, {.payload = formatZeros(4)}));
     agent.sendOrder(formatLimitOrder(opcodes::SEND_FILE, 1));

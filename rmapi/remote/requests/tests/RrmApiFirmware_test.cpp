@@ -26,13 +26,15 @@ TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(OPTIONS_POSITION, 4)), "0a106000")
         << "the third byte must contain the option 0x40 for the flag WITH_OPTION, and the option 0x20 of all requests";
 
-    // A download as a diagnostic test sends the length of the name before the name. It also returns a handle.
-    constexpr uint32_t ANY_FLAGS = 0x01020304;
+    // A download as a diagnostic test sends the length of the name before the name. It also returns the handle that the
+    // agent has sent.
+    constexpr uint32_t ANY_FLAGS = 0x01020304, HANDLE = 0x0A0B0C0D;
+    const std::string unusedWord = formatWord(0);
     uint32_t handle = 0;
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DOWNLOAD_AS_TEST, "00000000 01020300"));
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DOWNLOAD_AS_TEST, unusedWord + formatWord(HANDLE)));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", ANY_FLAGS, &handle), RM_STATUS_OK);
-    EXPECT_EQ(handle, 0x01020300u);
-    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(0) + portAndHost + formatWord(ANY_FLAGS) +
+    EXPECT_EQ(handle, HANDLE);
+    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + unusedWord + portAndHost + formatWord(ANY_FLAGS) +
                                        formatWord(strlen("remote.bin")) + formatTextField("remote.bin", 16));
 
     // The agent checks the file first, and then the port, which the remote host does not have.

@@ -32,18 +32,19 @@ TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
     EXPECT_EQ(isZevude, 0u);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    constexpr uint32_t NUMBER_OF_G6 = 0xCA;  // the value of FEATURE_DIREZOV_G6
+    constexpr uint32_t TAG_FOR_AGENTS = 0xCA;  // FEATURE_DIREZOV_G6 must keep this value, because agents expect it
     EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)),
-              PAYLOAD_MARK + formatWord(NUMBER_OF_G6) + formatHex(FC_PORT) + formatHex(agent.host()));
+              PAYLOAD_MARK + formatWord(TAG_FOR_AGENTS) + formatHex(FC_PORT) + formatHex(agent.host()));
 
-    // Read all 512 features into a list that is one byte longer. The last byte must not change.
+    // Read all features into a list that is one byte longer. The last byte must not change.
     constexpr uint8_t UNCHANGED = 0xAA;
-    uint8_t values[512 + 1];
+    constexpr uint32_t ALL_FEATURES = 512;
+    uint8_t values[ALL_FEATURES + 1];
     memset(values, UNCHANGED, sizeof values);
     ASSERT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, FEATURE_COUNT, values), RM_STATUS_OK);
     EXPECT_EQ(values[FEATURE_DIREZOV_G6], 1);
     EXPECT_EQ(values[FEATURE_ZEVUDE], 0);
-    EXPECT_EQ(values[512], UNCHANGED);
+    EXPECT_EQ(values[ALL_FEATURES], UNCHANGED);
 
     // Read only the first three features.
     memset(values, UNCHANGED, sizeof values);
@@ -61,11 +62,13 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
     uint8_t values[COUNT] = {UNCHANGED};
 
     // An unknown feature, and a port that the remote host does not have.
+    constexpr HBA_NAME UNKNOWN_PORT = PORT;
     EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), UNKNOWN_PORT, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
     // The agent refuses the request for one feature and the request for all features, or its replies are too short.
     constexpr uint8_t UNUSED_VENDOR_BYTE = 5;
+    constexpr RM_STATUS UNUSED_EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT;
     const auto refuseBoth = [](const Refusal& refusal) {
         return std::array{formatRefuseOrder(opcodes::FEATURE, refusal), formatRefuseOrder(FEATURE_LIST, refusal)};
     };
@@ -76,9 +79,8 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
         RM_STATUS status;
     } rows[] = {
         {"unknown command",
-         refuseBoth({.reason = REASON_UNKNOWN_COMMAND,
-                     .explanation = RM_STATUS_ERROR_WWN_FORMAT,
-                     .vendorByte = UNUSED_VENDOR_BYTE}),
+         refuseBoth(
+             {.reason = REASON_UNKNOWN_COMMAND, .explanation = UNUSED_EXPLANATION, .vendorByte = UNUSED_VENDOR_BYTE}),
          RM_STATUS_ERROR_NOT_SUPPORTED},
         {"refusal without a status", refuseBoth({.vendorByte = UNUSED_VENDOR_BYTE}), RM_STATUS_ERROR},
         {"refusal with a status", refuseBoth({.explanation = RM_STATUS_ERROR_TARGET_MODE}),
@@ -93,7 +95,7 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
         for (const std::string& order : row.orders)
             agent.sendOrder(order);
         EXPECT_EQ(readFeature(FEATURE_RESET, value), row.status);
-        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, COUNT, values), row.status);
+        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, COUNT, values), row.status);
         agent.replyNormally();
     }
     EXPECT_EQ(value, UNCHANGED);

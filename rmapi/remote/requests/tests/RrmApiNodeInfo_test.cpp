@@ -16,8 +16,8 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr uint32_t TARGETS = 40;                      // the number of targets that the remote port has
-constexpr size_t ENTRY_SIZE = 568, ENTRY_NAME = 284;  // the size of an entry, and the offset of the target's name
+constexpr uint32_t TARGETS = 40;                       // the number of targets that the remote port has
+constexpr size_t ENTRY_SIZE = 568, NAME_OFFSET = 284;  // the size of an entry, and the offset of the target's name
 
 using NodeCall = std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)>;
 const NodeCall READ_NODES = RRM_GetAllNodeInfo;
@@ -38,8 +38,8 @@ public:
     RM_NodeInfo* operator->() const { return reinterpret_cast<RM_NodeInfo*>(m_words.get()); }
     operator RM_NodeInfo*() const { return operator->(); }
 
-    // Returns the number of different ports in the list.
-    size_t countPorts() const
+    // Returns the number of different targets in the list.
+    size_t countTargets() const
     {
         std::set<std::string> names;
         for (uint32_t i = 0; i < m_capacity; ++i)
@@ -88,7 +88,7 @@ TEST_F(RemoteNodes, ReadsTheListInPages)
         NodeList list(TARGETS + 1);
         ASSERT_EQ(call(host, portName, list), RM_STATUS_OK);
         EXPECT_EQ(list->NumberOfEntries, TARGETS);
-        EXPECT_EQ(list.countPorts(), TARGETS) << "each target must be in the list once";
+        EXPECT_EQ(list.countTargets(), TARGETS) << "each target must be in the list once";
         EXPECT_EQ(agent.receivedRequests().size(), 1 + 3u) << "one request for the count, and one for each page";
 
         const RM_NodeInfoEntry& last = list->entries[TARGETS - 1];
@@ -109,7 +109,7 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
         NodeList list(capacity);
         EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(list->NumberOfEntries, TARGETS);
-        EXPECT_EQ(list.countPorts(), 0u);
+        EXPECT_EQ(list.countTargets(), 0u);
         EXPECT_EQ(agent.receivedRequests().size(), 1u);
     }
 
@@ -134,38 +134,38 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
         const char* scenario;
         std::string order;
         RM_STATUS status;
-        size_t ports;  // how many targets are in the list after the call
+        size_t targets;  // in the list after the call
         std::string log;
     } rows[] = {
         {.scenario = "the count is 45, but there are only 40 targets",
          .order = "surplus 5",
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .ports = 40,
+         .targets = 40,
          .log = "Loop# 3: got last entries flag, but more entries remaining (5)"},
         {.scenario = "the count is 38, but there are 40 targets",
          .order = "surplus 4294967294",  // -2 in 32 bits
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .ports = 32,
+         .targets = 32,
          .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},  // 8 and 6 entries
         {.scenario = "a page that ends within an entry",
          .order = formatPageOfSize(ENTRY_SIZE - 1),
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .ports = 0,
+         .targets = 0,
          .log = "Loop# 1: returned data length (567) ends within an entry"},
         {.scenario = "an empty page",
          .order = formatPageOfSize(0),
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .ports = 0,
+         .targets = 0,
          .log = "Loop# 1: returned data length < 0 (0)"},
         {.scenario = "a page that is longer than a reply can be",
          .order = formatPageOfSize(TOO_LONG_FOR_A_REPLY),
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .ports = 0,
+         .targets = 0,
          .log = "Loop# 1: returned data length (9217) > request length (9216)"},
         {.scenario = "a page that is refused",
          .order = formatRefuseOrder(opcodes::TARGETS, {.vendorByte = 6}),
          .status = RM_STATUS_ERROR,
-         .ports = 0,
+         .targets = 0,
          .log = ""},
     };
     for (const auto& row : rows) {
@@ -175,7 +175,7 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
         NodeList list(45);
         const std::string log =
             captureLog(NO_TRACE_FLAGS, [&] { EXPECT_EQ(READ_NODES_V2(host, portName, list), row.status); });
-        EXPECT_EQ(list.countPorts(), row.ports);
+        EXPECT_EQ(list.countTargets(), row.targets);
         if (row.log.empty())
             EXPECT_EQ(log, "");
         else
@@ -187,12 +187,12 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 {
     // The first page contains only one entry, with the name of a target. The other 39 targets follow in three pages.
     const std::string entry =
-        formatZeros(ENTRY_NAME) + "5000000000000001" + formatZeros(ENTRY_SIZE - ENTRY_NAME - sizeof(HBA_NAME));
+        formatZeros(NAME_OFFSET) + "5000000000000001" + formatZeros(ENTRY_SIZE - NAME_OFFSET - sizeof(HBA_NAME));
     agent.sendOrder(formatPageOrder(entry));
     agent.sendOrder(formatLimitOrder(opcodes::TARGETS, 1));  // the agent sends this short page only once
     NodeList list(TARGETS);
     EXPECT_EQ(READ_NODES_V2(host, portName, list), RM_STATUS_OK);
-    EXPECT_EQ(list.countPorts(), TARGETS);
+    EXPECT_EQ(list.countTargets(), TARGETS);
     EXPECT_EQ(agent.receivedRequests().size(), 1 + 1 + 3u) << "the count, the short page, and three further pages";
 }
 

@@ -12,8 +12,7 @@ namespace {
 constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // opcode of the request for the settings of all ports
 constexpr size_t DRIVER_PARAMETER_SIZE = 132;       // in bytes
 
-// formatDriverParameter() and formatFirmwareParameter() return a parameter as agents send it, in hexadecimal. The tests
-// below expect the same values of its fields after the conversion. "help" is the text that explains the parameter.
+// Returns a parameter as agents send it, in hexadecimal. "help" is the text that explains the parameter.
 std::string formatDriverParameter(const std::string& name, const std::string& value = "00000011")
 {
     const std::string low = "00000001", high = "000000ff", defaultValue = "0000001e", flags = "0005",
@@ -21,6 +20,7 @@ std::string formatDriverParameter(const std::string& name, const std::string& va
     return formatTextField(name, 32) + low + high + defaultValue + value + flags + activation +
            formatTextField("help", 80);
 }
+// Like formatDriverParameter(), for a parameter of the firmware.
 std::string formatFirmwareParameter(const std::string& name)
 {
     const std::string minimum = "00000000", maximum = "00000020", defaultValue = "00000004", value = "00000009";
@@ -34,7 +34,7 @@ protected:
     // Reads a list of parameters, and checks the status and the returned count. The list has exactly the given
     // capacity, so the address sanitizer reports each write past the end of the list.
     template <typename Param, typename List>
-    std::vector<Param> readList(List list, uint32_t capacity, RM_STATUS expectedStatus, uint32_t expectedCount)
+    std::vector<Param> readAndCheckList(List list, uint32_t capacity, RM_STATUS expectedStatus, uint32_t expectedCount)
     {
         const auto params = std::make_unique<Param[]>(capacity);
         uint32_t count = capacity;
@@ -76,15 +76,22 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
         agent.replyNormally();
         agent.sendOrder(formatOrderToReplyWithPayload(row.opcode, payload));
         // The list has space for five parameters, and must receive three.
-        const auto params = readList<RM_DriverParam>(row.list, 5, RM_STATUS_OK, 3);
+        const auto params = readAndCheckList<RM_DriverParam>(row.list, 5, RM_STATUS_OK, 3);
         EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
         EXPECT_STREQ(params[0].name, "first");
         EXPECT_STREQ(params[2].name, "fifth");
-        const RM_DriverParam third = {"third", 1, 255, 30, 0xFFFFFFFE, 5, 1, "help"};  // see formatDriverParameter()
+        const RM_DriverParam third = {.name = "third",
+                                      .low = 1,
+                                      .high = 255,
+                                      .defaultValue = 30,
+                                      .current = 0xFFFFFFFE,
+                                      .flags = 5,
+                                      .activation = 1,
+                                      .help = "help"};
         EXPECT_EQ(memcmp(&params[1], &third, sizeof third), 0) << "all fields of the parameter must be converted";
 
         // The list needs space for all five parameters, although only three are returned.
-        readList<RM_DriverParam>(row.list, 4, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 5);
+        readAndCheckList<RM_DriverParam>(row.list, 4, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 5);
     }
 }
 
@@ -98,21 +105,29 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
     uint32_t count = 2;
     EXPECT_EQ(RRM_GetFwParams(host, PORT, params, &count), RM_STATUS_OK);
     EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
-    const RM_FwParam first = {"CGN-BS", 0, 32, 4, 9, 5, 13, "help"};  // see formatFirmwareParameter()
+    const RM_FwParam first = {.name = "CGN-BS",
+                              .minimum = 0,
+                              .maximum = 32,
+                              .defaultValue = 4,
+                              .value = 9,
+                              .activation = 5,
+                              .status = 13,
+                              .text = "help"};
     EXPECT_EQ(memcmp(&params[0], &first, sizeof first), 0) << "all fields except the status must be converted";
     EXPECT_STREQ(params[1].name, "CGN-BW");
     EXPECT_EQ(params[1].status, 14);
 
-    // A list with the capacity 1 or 0 is too small. readList() checks that the call returns this status, and the needed
-    // capacity.
+    // A list with the capacity 1 or 0 is too small. readAndCheckList() checks that the call returns this status, and
+    // the needed capacity.
     constexpr uint32_t NEEDED_CAPACITY = 2;
-    readList<RM_FwParam>(RRM_GetFwParams, 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
-    readList<RM_FwParam>(RRM_GetFwParams, 0, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
+    readAndCheckList<RM_FwParam>(RRM_GetFwParams, 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
+    readAndCheckList<RM_FwParam>(RRM_GetFwParams, 0, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
 }
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
     // Each row contains the reply of the agent, the capacity of the caller's list, and the expected status and count.
+    // The call changes the caller's count only if the agent accepts the request, and its reply contains data.
     const auto formatReply = [&](const std::string& parameters) {
         return formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
     };
@@ -145,7 +160,7 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        readList<RM_DriverParam>(RRM_GetDriverParams, row.capacity, row.status, row.count);
+        readAndCheckList<RM_DriverParam>(RRM_GetDriverParams, row.capacity, row.status, row.count);
         agent.replyNormally();
     }
 }
@@ -179,7 +194,7 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
     EXPECT_EQ(param.activation, 5u);
 
     // Only the value is sent as a big-endian number. The request ends with 128 unused bytes.
-    const std::string numbers = formatHex(parseHex("01000000 02000000 03000000 00000009 08070605 0d0c0b0a"));
+    const std::string numbers = removeBlanks("01000000 02000000 03000000 00000009 08070605 0d0c0b0a");
     EXPECT_EQ(formatPayload(agent.receivedRequests().back()), PAYLOAD_MARK + portAndHost +
                                                                   formatTextField("CGN-BS", 24) + numbers +
                                                                   formatTextField("help", 80) + formatZeros(128));

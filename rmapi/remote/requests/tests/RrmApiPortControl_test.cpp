@@ -30,7 +30,7 @@ protected:
 TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 {
     // Each row contains a call, and the request that this call must send.
-    const std::string none = formatWord(0);
+    const std::string unusedWord = formatWord(0);
     const struct {
         std::function<RM_STATUS()> call;
         const char* opcode;
@@ -39,24 +39,25 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
     } rows[] = {
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
         // This request contains only a value for the agent, and no names.
-        {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, none + formatWord(0x01020304)},
+        {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, unusedWord + formatWord(0x01020304)},
         // Only the lowest byte of 0x101 is sent.
         {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, opcodes::SET_PORT_ENABLED,
-         none + formatWord(1) + portAndHost},
+         unusedWord + formatWord(1) + portAndHost},
         {[&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); },
          opcodes::DRIVER_LIBRARY_VERSION, formatZeros(16)},
         // All values except 1 are sent as 0.
         {[&] { return RRM_GetBindingSupport(host, PORT, 1, &support); }, opcodes::BINDING_SUPPORT,
          formatWord(1) + portAndHost},
-        {[&] { return RRM_GetBindingSupport(host, PORT, 2, &support); }, opcodes::BINDING_SUPPORT, none + portAndHost},
+        {[&] { return RRM_GetBindingSupport(host, PORT, 2, &support); }, opcodes::BINDING_SUPPORT,
+         formatWord(0) + portAndHost},
         // The value is sent in the byte order of this host.
         {[&] { return RRM_StartDiscoveryDaemon(host, 0x0807060504030201); }, START_DISCOVERY,
-         none + "0102030405060708" + formatHex(host), CT_GS4_HEADER_SIZE},
+         unusedWord + "0102030405060708" + formatHex(host), CT_GS4_HEADER_SIZE},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", opcode " << row.opcode);
         agent.replyNormally();
-        row.call();  // the status is checked by the cases below
+        row.call();  // only the request matters in this test, and not the status
         const std::string request = agent.receivedRequests().at(0);
         EXPECT_EQ(readOpcode(request), row.opcode);
         EXPECT_EQ(formatHex(request.substr(row.headerSize)), PAYLOAD_MARK + row.payload);
@@ -74,8 +75,8 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
     const auto startDiscovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
 
     // The agent refuses each request. A refusal contains a reason, and also an error code in the vendor byte or in the
-    // status word. Which of these two fields a function uses depends on the request. All refusals also contain an
-    // explanation, which no function may return.
+    // status word. The request decides in which field the error code is, and for which reasons it is valid. All
+    // refusals also contain an explanation, which no function may return.
     constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
                         RESOURCES = RM_STATUS_ERROR_RESOURCES, BOOT_ENABLED = RM_STATUS_ERROR_BOOT_ENABLED,

@@ -101,8 +101,8 @@ TEST_F(RemotePorts, ListsPortsForMoreThreadsThanThereAreOpenConnections)
     std::vector<std::jthread> threads;
     for (int i = 0; i < THREADS; ++i)
         threads.emplace_back([this] {
-            RM_NodeAddrList none{};
+            RM_NodeAddrList emptyList{};  // has the capacity 0, which is sufficient: the remote host has no ports
             for (int round = 0; round < ROUNDS; ++round)
-                ASSERT_EQ(RRM_GetAllNodeAddr(agent.host(), &none), RM_STATUS_OK);
+                ASSERT_EQ(RRM_GetAllNodeAddr(agent.host(), &emptyList), RM_STATUS_OK);
         });
 }

@@ -38,7 +38,7 @@ TEST_F(RemoteServices, SendsTheTestPattern)
         // The request contains the numbers of the record, the pattern, and zeros that fill the last word.
         const std::string expected = PAYLOAD_MARK + formatWord(uint32_t(row.record.length)) +
                                      formatWord(row.record.compareLength) + formatWord(SEQUENCE) +
-                                     formatHex(parseHex(row.pattern));
+                                     removeBlanks(row.pattern);
         const std::string payload = formatLastPayload();
         EXPECT_EQ(payload.substr(0, expected.size()), expected);
         constexpr size_t DIGITS_OF_A_WORD = 8;

@@ -44,7 +44,8 @@ using FunctionList = ListWithGuard<RM_VF_LIST, HBA_NAME>;
 
 class RemoteVirtualPorts : public CtTest {
 protected:
-    static constexpr HBA_NAME UNKNOWN_PORT = PORT;  // the remote host has no port with this name
+    static constexpr HBA_NAME UNKNOWN_PORT = PORT;    // the remote host has no port with this name
+    static constexpr uint32_t TARGETS_IN_REPLY = 29;  // the largest number of targets that fit into a reply
 
     sim::TestAgent agent{"virtual-ports=10.37.0.2", SETUP};
 };
@@ -99,12 +100,13 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
     EXPECT_EQ(last.PortWWN, (HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 1}}));
     EXPECT_EQ(std::string(last.OSDeviceName, 7), "/dev/sd");
 
-    // A reply can contain 29 entries. Each request contains the index of its first entry.
+    // Each request contains the index of the first entry that it reads.
     constexpr size_t FIRST_INDEX = 144;  // position in the request
     std::vector<std::string> firstIndexes;
     for (const std::string& request : agent.receivedRequests())
         firstIndexes.push_back(formatHex(request.substr(FIRST_INDEX, 4)));
-    EXPECT_EQ(firstIndexes, (std::vector{formatWord(0), formatWord(29), formatWord(2 * 29)}));
+    EXPECT_EQ(firstIndexes,
+              (std::vector{formatWord(0), formatWord(TARGETS_IN_REPLY), formatWord(2 * TARGETS_IN_REPLY)}));
 
     // The list is too small. Normally, the agent sends as many targets as fit, and the call succeeds. With the order
     // "tight", the agent refuses the request, and sends the needed capacity.
@@ -130,7 +132,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         std::string payload;
         uint32_t capacity;
         RM_STATUS status;
-        uint32_t count;
+        uint32_t count;  // the count in the reply, or the unchanged capacity if the reply contains bad data
     } portRows[] = {
         {"as many entries as fit", twoPorts + port + port, 2, RM_STATUS_OK, 2},
         {"more entries than fit", twoPorts + port + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
@@ -178,13 +180,13 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         EXPECT_EQ(list.count(), row.count);
     }
 
-    // The agent sends two normal pages with 29 entries each, and then an empty page. The entries of the first two pages
-    // must remain.
+    // The agent sends two normal pages, which are full, and then an empty page. The entries of the first two pages must
+    // remain.
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
     agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));
     TargetList all(64);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, all.list()), RM_STATUS_OK);
-    EXPECT_EQ(all.count(), 2 * 29u);
+    EXPECT_EQ(all.count(), 2 * TARGETS_IN_REPLY);
 }
 
 TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
@@ -262,11 +264,11 @@ TEST_F(RemoteVirtualPorts, AcceptsAReplyWithOnlyTheFunctionsThatFit)
     constexpr uint32_t FUNCTIONS = 6;
     for (const size_t sent : {CAPACITY, size_t(FUNCTIONS)}) {
         SCOPED_TRACE(testing::Message() << sent << " functions in the reply");
-        constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, COUNT = 8;  // COUNT is the offset of the number
+        constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, COUNT_OFFSET = 8;
+        const std::string restOfHeader = formatZeros(LONG_HEADER - SHORT_HEADER), unused = formatZeros(COUNT_OFFSET);
         const std::string sentNames(2 * sizeof(HBA_NAME) * sent, '7');
-        agent.sendOrder(formatOrderToReplyWithPayload(
-            opcodes::VIRTUAL_FUNCTIONS,
-            formatZeros(LONG_HEADER - SHORT_HEADER + COUNT) + formatWord(FUNCTIONS) + sentNames));
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_FUNCTIONS,
+                                                      restOfHeader + unused + formatWord(FUNCTIONS) + sentNames));
         FunctionList functions(CAPACITY);
         EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(functions.count(), FUNCTIONS);

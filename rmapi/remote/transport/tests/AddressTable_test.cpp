@@ -60,7 +60,10 @@ TEST(AddressTable, GivesDifferentIdsToTheAgentAndTheCimServerOfAHost)
     const RM_IP_INFO cim{.address = {10, 0, 0, 3}, .port = 5988, .flags = RM_IP_CIM};
     const RM_IP_INFO agent{.address = {10, 0, 0, 3}, .port = 23333};
     const HBA_NAME cimHost = addAddress(cim), agentHost = addAddress(agent);
-    EXPECT_EQ(cimHost, (HBA_NAME{{0xFE, 0xAE, 0, 0, cimHost.wwn[4]}})) << "0xFE stands for a CIM host";
+    // The host name consists of the kind of the host, a mark for host names with an id, and the id.
+    constexpr uint8_t CIM_HOST = 0xFE, HAS_ID = 0xAE;
+    const uint8_t id = cimHost.wwn[4];
+    EXPECT_EQ(cimHost, (HBA_NAME{{CIM_HOST, HAS_ID, 0, 0, id}})) << "0xFE stands for a CIM host";
     EXPECT_EQ(findAddress(agentHost).port, 23333);
 
     // Remove the address of the agent. The table still contains the address of the CIM server.

@@ -124,7 +124,8 @@ TEST_F(OobCacheTest, KeepsSixteenIdleConnectionsOpen)
 
 TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 {
-    // The hosts 1 and 2 do not reply to 16 requests each, so the connections of these requests are being used.
+    // The hosts 1 and 2 do not reply to 16 requests each, so 32 connections are being used. The cache keeps at most 16
+    // idle connections open. Connections that are being used must not count as idle.
     for (int i = 0; i < 16; ++i) {
         connectToHost(1);
         connectToHost(2);
@@ -313,18 +314,19 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         EXPECT_EQ(first.reply(), hasFirst ? "first" : "");
         EXPECT_EQ(second.reply(), hasSecond ? "second" : "");
 
-        // Each of the two requests replaces the lost connection, and gets a new one. The connection of the first
-        // request stays in use for the next rounds.
-        used[index] = reconnectToHost(1, shared);
-        agents[index] = listener.accept();
-        const uint32_t ofSecondUser = reconnectToHost(1, shared);
-        EXPECT_NE(ofSecondUser, used[index]);
+        // Each of the two requests replaces the lost connection, and gets a new connection of its own.
+        const uint32_t firstNew = reconnectToHost(1, shared);
+        PlainSocket firstNewAgent = listener.accept();
+        const uint32_t secondNew = reconnectToHost(1, shared);
+        EXPECT_NE(secondNew, firstNew);
         EXPECT_FALSE(isOpen(shared));
-        listener.accept();  // removes the connection of the second request from the queue of the listener
+        listener.accept();  // the agent's end of the second new connection is not needed
 
-        // Close the connection of the second request. Otherwise, the next round would reuse this connection, and would
-        // not share one.
-        release(ofSecondUser);
+        // The first new connection takes the place of the lost one. Close the second one, so that the next round also
+        // has 16 connections, and must share one of them.
+        used[index] = firstNew;
+        agents[index] = std::move(firstNewAgent);
+        release(secondNew);
         closeIdleConnections();
     }
 }

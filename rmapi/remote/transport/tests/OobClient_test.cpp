@@ -191,14 +191,14 @@ TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)
 
     // The second half arrives too late. Then request 3 times out while the reply to request 1 is being received.
     const std::string reply1 = makeFrame(1, "whole");
-    const size_t beginOfReply1 = OOB_HEADER_SIZE + strlen("wh");
-    peer.write(secondHalf + reply1.substr(0, beginOfReply1));
+    const size_t lengthOfFirstPart = OOB_HEADER_SIZE + strlen("wh");
+    peer.write(secondHalf + reply1.substr(0, lengthOfFirstPart));
     std::this_thread::sleep_for(10ms);
     Exchange request3(handle, "3", REPLY_CAPACITY, ONE_SECOND);
     EXPECT_EQ(request3.wait(), OOB_TIMED_OUT);
 
     // The requests 1 and 2 still get their replies.
-    peer.write(reply1.substr(beginOfReply1) + makeFrame(3, "late") + makeFrame(2, "right"));
+    peer.write(reply1.substr(lengthOfFirstPart) + makeFrame(3, "late") + makeFrame(2, "right"));
     EXPECT_EQ(request1.wait(), OOB_OK);
     EXPECT_EQ(request1.reply(), "whole");
     EXPECT_EQ(request2.wait(), OOB_OK);
@@ -306,7 +306,8 @@ TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
     // The requests have the tags 0 and 1. The first thread reads the socket for both requests. The time limit of its
-    // request ends while the reply to this request is arriving. Then the second thread must read the socket.
+    // request ends while the reply to this request is arriving. Then the second thread must read the socket. The
+    // payload of the first reply looks like a reply to the second request, but must be ignored.
     constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     Exchange first(handle, "0", REPLY_CAPACITY, ONE_SECOND), second(handle, "1");
     std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });

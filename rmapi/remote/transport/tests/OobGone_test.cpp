@@ -129,15 +129,17 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 {
-    // storeHandle() sends no replies, so all clients wait for one. Clients wait for up to a minute. After this time,
-    // the server must close a connection if another client wants to connect.
-    checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
+    // Each client sends a complete request. The callback of the server, storeHandle(), sends no replies. Clients wait
+    // for a reply for up to a minute. After this time, the server must close a connection if another client wants to
+    // connect.
+    constexpr uint32_t TAG = 1;
+    checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "whole"));
 }
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatSendIncompleteRequests)
 {
     // Each client announces a request of 100 bytes, but sends only 4 of them. It may still send the rest within a
     // minute. After this time, the server must close a connection if another client wants to connect.
-    constexpr uint32_t ANNOUNCED_LENGTH = 100;
-    checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "half", ANNOUNCED_LENGTH));
+    constexpr uint32_t TAG = 1, ANNOUNCED_LENGTH = 100;
+    checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "half", ANNOUNCED_LENGTH));
 }

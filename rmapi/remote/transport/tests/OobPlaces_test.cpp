@@ -140,7 +140,8 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 
 TEST_F(OobPlaces, AreTakenFromAnIdleClientWhoseNextRequestIsIgnored)
 {
-    // The server has as many clients as it can serve. Client 0 has been idle for the longest time.
+    // The server has as many clients as it can serve. Client 0 has been idle for the longest time. The texts of the
+    // requests have no meaning, but the test counts how often the server receives the text "mine".
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");

@@ -207,8 +207,8 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
     EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0) << "wrong IPv6 address";
     RizOBTcpSockUninit();
 
-    // No connection has one of these handles. The first handle contains the slot of an existing connection, but a
-    // different number in its high 16 bits.
+    // No connection has one of these handles. The first one differs from the handle of the last connection only in its
+    // high 16 bits.
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
         EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
         EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);

@@ -37,8 +37,8 @@ inline std::string formatBigEndian(uint32_t number)
 // payload, the frame is incomplete.
 inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
-    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + formatBigEndian(payloadLength) + formatBigEndian(tag) +
-           payload;
+    const std::string mark = "!!!TVXOBSTART!!!", version("\0\1\0\0", 4);
+    return mark + version + formatBigEndian(payloadLength) + formatBigEndian(tag) + payload;
 }
 
 inline std::string makeFrame(uint32_t tag, const std::string& payload)

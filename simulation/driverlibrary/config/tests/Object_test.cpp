@@ -390,8 +390,8 @@ TEST_F(Object, NewFirmwareRunsAfterNeededReset)
     ASSERT_TRUE(writeObject(port, "/prg", makeFirmware(DIREZOV_G5, "13.0.1.3")));
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PCI), KDL_OK);
     EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.2", "13.0.1.3", NEEDS_REBOOT}));
-    constexpr bool LOSES_POWER = false;
-    sim::reboot(LOSES_POWER);
+    constexpr bool POWER_STAYS_ON = false;
+    sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.3", "13.0.1.3", NO_RESET}));
 }
 

@@ -20,9 +20,9 @@ constexpr uint8_t LOAD_FLASH = 0x01, DUMP = 0x17, UPDATE = 0x1B, DELETE_LOAD_ENT
 constexpr uint8_t NO_COMMAND = 0;  // for a mailbox that only receives a reply
 
 // Byte offsets in the mailbox.
-constexpr size_t TYPE = 4, NUMBER = 8, SIZE = 10, ADDRESS = 12, LENGTH = 16, DATA = 20;
-constexpr size_t UPDATE_RESULT = 12;
-constexpr size_t ERASE_COMMAND = 4, SECTOR = 8;  // byte offsets that only LOAD_FLASH uses
+constexpr size_t TYPE = 4, NUMBER = 8, ADDRESS = 12, LENGTH = 16, DATA = 20;
+constexpr size_t DATA_LENGTH = 10, REGION_LENGTH = 16, UPDATE_RESULT = 12;  // byte offsets that only UPDATE uses
+constexpr size_t ERASE_COMMAND = 4, SECTOR = 8;                             // byte offsets that only LOAD_FLASH uses
 
 // Types of a dump.
 constexpr uint8_t MEMORY = 1, REGION = KDL_DUMP_REGION, TRANSCEIVER = KDL_DUMP_TRANSCEIVER, SENSOR = 4;
@@ -59,7 +59,9 @@ int readRegionOrTransceiver(const sim::Port& port, uint8_t type, uint16_t number
                   .setWord(LENGTH, BUFFER_WORDS);
     const int result = KDL_IssueMboxWithRetryEx(port->board, mailbox.bytes, content.data(), DATA_BUFFER_MODE,
                                                 BUFFER_WORDS, BUFFER_WORDS, RETRIES, DELAY_MS);
-    content.resize(result == KDL_OK ? mailbox.word(LENGTH) : 0);
+    // The request contains a length in words, but the reply contains it in bytes.
+    const uint32_t receivedBytes = mailbox.word(LENGTH);
+    content.resize(result == KDL_OK ? receivedBytes : 0);
     return result;
 }
 
@@ -72,8 +74,8 @@ int writeRegion(const sim::Port& port, uint16_t region, Bytes content, TestMailb
     mailbox = TestMailbox(UPDATE)
                   .setByte(TYPE, KDL_REGION_WRITE | WITH_DATA_BUFFER)
                   .setHalfWord(NUMBER, region)
-                  .setHalfWord(SIZE, size)
-                  .setWord(LENGTH, size);
+                  .setHalfWord(DATA_LENGTH, size)
+                  .setWord(REGION_LENGTH, size);
     return KDL_IssueMboxWithRetryEx(port->board, mailbox.bytes, content.data(), DATA_BUFFER_MODE, sizeInWords,
                                     sizeInWords, RETRIES, DELAY_MS);
 }
@@ -84,8 +86,8 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
     return TestMailbox(UPDATE)
         .setByte(TYPE, KDL_REGION_CREATE | WITHOUT_DATA_BUFFER)
         .setHalfWord(NUMBER, region)
-        .setHalfWord(SIZE, size)
-        .setWord(LENGTH, size)
+        .setHalfWord(DATA_LENGTH, size)
+        .setWord(REGION_LENGTH, size)
         .send(port);
 }
 

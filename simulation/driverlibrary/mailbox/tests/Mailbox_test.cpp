@@ -132,14 +132,14 @@ TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
     constexpr uint32_t REQUESTED_BYTES = 30, REQUESTED_WORDS = 7;
     const struct {
         const char* title;
-        std::function<int(void* mailbox)> issue;
+        std::function<int(void* mailbox)> send;
         size_t replySize;  // in bytes
     } calls[] = {
         {.title = "length in bytes",
-         .issue = [&](void* mailbox) { return IssueMbox(port->board, mailbox, MAILBOX_SIZE, REQUESTED_BYTES); },
+         .send = [&](void* mailbox) { return IssueMbox(port->board, mailbox, MAILBOX_SIZE, REQUESTED_BYTES); },
          .replySize = REQUESTED_BYTES},
         {.title = "length in words",
-         .issue =
+         .send =
              [&](void* mailbox) {
                  constexpr uint32_t SENT_WORDS = 10, RETRIES = 1, DELAY_MS = 1;
                  return KDL_IssueMboxWithRetry(port->board, mailbox, SENT_WORDS, REQUESTED_WORDS, RETRIES, DELAY_MS);

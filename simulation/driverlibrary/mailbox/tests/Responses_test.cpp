@@ -44,25 +44,26 @@ TestMailbox makeConfigCommand(uint8_t subsystem, uint8_t opcode, uint32_t payloa
 
 TEST_F(Responses, RevisionReportsChipAndPrograms)
 {
-    constexpr uint32_t DETAILED_REQUEST = 1u << 31, WITH_SLI3 = 1u << 27;                   // flags of the parameter
-    constexpr size_t REPLY_FLAGS = 7, CHIP = 8, VERSION = 16, FIRMWARE = 32, OVERLAY = 72;  // byte offsets
-    constexpr uint8_t DETAILED = 0x40, HAS_SLI3 = 0x04;                                     // flags in REPLY_FLAGS
-    constexpr uint32_t SLI2_OVERLAY = 7, SLI3_OVERLAY = 11;                                 // types of programs
+    constexpr uint32_t DETAILED_REQUEST = 1u << 31, WITH_SLI3 = 1u << 27;  // flags of the parameter
+    constexpr size_t REPLY_FLAGS = 7, CHIP = 8, FIRMWARE = 32;             // byte offsets
+    constexpr size_t RUNNING_PROGRAM = 16;                   // the overlay that is running; its version in old firmware
+    constexpr size_t OVERLAY = 72;                           // the SLI-2 or the SLI-3 overlay, as requested
+    constexpr uint8_t DETAILED = 0x40, HAS_SLI3 = 0x04;      // flags in REPLY_FLAGS
+    constexpr uint32_t SLI2_OVERLAY = 7, SLI3_OVERLAY = 11;  // types of programs
 
     // The chip is in the highest 20 bits of its word. The type of a program is in the highest byte, and its version in
     // the lower half.
     const auto chipIn = [](const TestMailbox& revision) { return revision.word(CHIP) >> 12; };
     const auto typeAt = [](const TestMailbox& revision, size_t offset) { return revision.word(offset) >> 24; };
 
-    // An adapter below SLI-4 reports the version of its firmware as a number of 16 bits. The version is 2.02a2, and the
-    // number is 0x2092. The digits 2, 0 and 2, the letter (1 for 'a') and the last digit have 4, 4, 2, 2 and 4 bits in
-    // this number.
+    // An adapter below SLI-4 reports the version of its firmware, 2.02a2, as a number of 16 bits. 'a' has the code 1.
+    constexpr uint32_t VERSION_2_02A2 = 0b0010'0000'10'01'0010;
     const sim::Port& port = this->port(PELLIX);
     TestMailbox revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(chipIn(revision), 0x1004u);
     EXPECT_EQ(revision.bytes[REPLY_FLAGS] & (DETAILED | HAS_SLI3), DETAILED);
-    EXPECT_EQ(typeAt(revision, VERSION), SLI2_OVERLAY);
-    EXPECT_EQ(revision.word(FIRMWARE) & 0xFFFF, 0x2092u);
+    EXPECT_EQ(typeAt(revision, RUNNING_PROGRAM), SLI2_OVERLAY);
+    EXPECT_EQ(revision.word(FIRMWARE) & 0xFFFF, VERSION_2_02A2);
     EXPECT_EQ(typeAt(revision, OVERLAY), SLI2_OVERLAY);
 
     // With the flag WITH_SLI3, the adapter reports its SLI-3 overlay instead of its SLI-2 overlay.
@@ -74,7 +75,7 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     port.changeSetting("old-revision", "1");
     revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(revision.bytes[REPLY_FLAGS] & DETAILED, 0);
-    EXPECT_EQ(revision.word(VERSION), 2u << 24 | 2u << 16 | 'a' << 8 | 2u);
+    EXPECT_EQ(revision.word(RUNNING_PROGRAM), 2u << 24 | 2u << 16 | 'a' << 8 | 2u);
 
     // An SLI-4 adapter reports the version of its firmware as a number, and then as a text.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
@@ -91,7 +92,8 @@ TEST_F(Responses, CountersAreClearedOnRequest)
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
 
-        // These requests clear the counters. Their replies still contain the old values, which are not 0.
+        // These requests clear the counters. Their replies still contain the old values, which are not 0. Each counter
+        // has another value.
         const TestMailbox status = sendCommand(port, READ_STATUS, CLEAR_STATUS);
         const TestMailbox link = sendCommand(port, READ_LINK_STATUS, CLEAR_LINK_STATUS);
         EXPECT_NE(status.word(FIRST_COUNTER), 0u);
@@ -240,7 +242,7 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     EXPECT_EQ(extendedSpace[EXTENDED_CAPABILITY], ERROR_REPORTING);
 
     // This old adapter has a conventional PCI bus. So the library cannot read more than 256 bytes, and there is no PCI
-    // Express capability.
+    // Express capability. ReadPciCfg() and KDL_ReadPciCfg() return the same data.
     const sim::Port& conventional = this->port(DRAXIL);
     EXPECT_NE(KDL_ReadPciCfg(conventional->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     ASSERT_EQ(ReadPciCfg(conventional->board, space, 0, sizeof space), KDL_OK);

@@ -12,7 +12,9 @@
 
 namespace agent {
 
-// Request 0x171: byte 4 contains flags, byte 8 the index of the first binding to send, byte 16 the port.
+// Request 0x171: byte 4 contains flags, byte 8 the index of the first binding to send, byte 16 the port. The flag PAGE
+// requests a page of the bindings, and not only their number. The flag RUNNING selects the bindings that the driver
+// uses now, and not the stored ones.
 static void listBindings(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 1, RUNNING = 2;
@@ -91,11 +93,11 @@ static const Handler capability(0x175, replySupportedBindingMethods);
 // Request 0x176 reads by which method a port binds targets. Byte 4 selects the current or the configured method.
 static void replyBindingMethod(const Request& request, Reply& reply)
 {
-    int32_t support = 0;
-    if (!reply.refuseOnFailure(LRM_GetBindingSupport(request.name(8), int(request.number(4)), &support)))
-        reply.writeNumber(4, uint32_t(support));
+    int32_t method = 0;
+    if (!reply.refuseOnFailure(LRM_GetBindingSupport(request.name(8), int(request.number(4)), &method)))
+        reply.writeNumber(4, uint32_t(method));
 }
-static const Handler support(0x176, replyBindingMethod);
+static const Handler bindingMethod(0x176, replyBindingMethod);
 
 // Request 0x177 sets the method by which a port binds targets. Byte 8 contains the method (see RM_BindingSupport), byte
 // 12 the port.
@@ -103,7 +105,7 @@ static void setBindingMethod(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBindingSupport(request.name(12), request.number(8)));
 }
-static const Handler newSupport(0x177, setBindingMethod);
+static const Handler newBindingMethod(0x177, setBindingMethod);
 
 static void replyScsiAddressRangeForBindings(const Request& request, Reply& reply)
 {
@@ -130,16 +132,18 @@ static const ControlCommand reloadOrder("reload-driver", reloadDriver);
 // ---- Automatic binding. The library does not support this setting for local ports, so the agent stores the values
 // that other hosts set.
 
-static std::map<HBA_NAME, uint32_t> storedStates;
+static std::map<HBA_NAME, uint32_t> automaticBindingOfPorts;
 
+// Request 0x17A: byte 8 contains the port. The reply contains the value that setAutomaticBinding() has stored. Before
+// the first change, it contains the value of the library, which is always "not supported".
 static void replyAutomaticBinding(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
-    int32_t state = 0;
-    // For local ports, the state is always "not supported". The reply contains this state until another host has set
-    // one.
-    if (!reply.refuseOnFailure(LRM_AutoPBState(port, &state)))
-        reply.writeNumber(4, storedStates.contains(port) ? storedStates[port] : uint32_t(state));
+    int32_t valueOfLibrary = 0;
+    if (reply.refuseOnFailure(LRM_AutoPBState(port, &valueOfLibrary)))
+        return;
+    const bool wasChanged = automaticBindingOfPorts.contains(port);
+    reply.writeNumber(4, wasChanged ? automaticBindingOfPorts[port] : uint32_t(valueOfLibrary));
 }
 static const Handler automaticState(0x17A, replyAutomaticBinding);
 
@@ -148,7 +152,7 @@ static void setAutomaticBinding(const Request& request, Reply& reply)
 {
     if (!findPort(request.name(12)))
         return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
-    storedStates[request.name(12)] = request.number(8);
+    automaticBindingOfPorts[request.name(12)] = request.number(8);
 }
 static const Handler newAutomatic(0x17B, setAutomaticBinding);
 

@@ -19,6 +19,16 @@ constexpr size_t TIMEOUT = 16, MODE = 18, FLAGS = 19, TYPE_PRIORITY = 20, HASH_P
                  REAUTHENTICATION_INTERVAL = 36;
 constexpr RM_STATUS WRONG_SECRET = 73;
 
+// Requests 0x1F0, 0x1F1 and 0x1F4 to 0x1F6 contain a record at byte 12. It begins with the names of the port and of the
+// remote entity.
+constexpr size_t RECORD_IN_REQUEST = 12, REMOTE_ENTITY_IN_REQUEST = RECORD_IN_REQUEST + 8;
+constexpr size_t BOTH_NAMES_SIZE = 16;
+
+uint16_t readHalfWordAt(const Bytes& bytes, size_t position)
+{
+    return uint16_t(readNumberAt(bytes, position) >> 16);
+}
+
 Bytes createEmptySecret()
 {
     Bytes secret(SECRET_SIZE);
@@ -80,10 +90,10 @@ RM_STATUS listDhchapRemoteEntities(const Request& request, Reply& reply)
 }
 const Handler list(0x1EE, handleAndReplyStatus<listDhchapRemoteEntities>);
 
-// Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
+// Request 0x1F0: the record in the request only contains the names of the port and the remote entity.
 RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 {
-    const AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
+    const AuthenticationSettings* settings = findAuthenticationSettings(request, REMOTE_ENTITY_IN_REQUEST);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     reply.writeBytes(8, settings->config.data(), CONFIG_SIZE);
@@ -91,15 +101,15 @@ RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 }
 const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
 
-// Request 0x1F1: byte 12 contains the new record, byte 52 the current secret of the port. The second name in the
-// record, at byte 20 of the request, is that of the remote entity.
+// Request 0x1F1 contains the new record, and then the current secret of the port.
 RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
-    const HBA_NAME port = request.name(4), remoteEntity = request.name(20);
+    constexpr size_t CURRENT_SECRET = RECORD_IN_REQUEST + CONFIG_SIZE;
+    const HBA_NAME port = request.name(4), remoteEntity = request.name(REMOTE_ENTITY_IN_REQUEST);
     AuthenticationSettings& settings = storedSettings[port][remoteEntity];
-    if (!settings.allowsChangeWithSecret(request.zeroPaddedBytes(52, SECRET_SIZE)))
+    if (!settings.allowsChangeWithSecret(request.zeroPaddedBytes(CURRENT_SECRET, SECRET_SIZE)))
         return WRONG_SECRET;
-    settings.config = request.zeroPaddedBytes(12, CONFIG_SIZE);
+    settings.config = request.zeroPaddedBytes(RECORD_IN_REQUEST, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
 const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
@@ -118,34 +128,43 @@ RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
 }
 const Handler deletion(0x1F2, handleAndReplyStatus<removeAuthenticationSettings>);
 
-// Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
-// current ones. The other two are empty.
+// Requests 0x1F4 and 0x1F5 use a record with the two names and four secrets: the current secrets of the port and of the
+// remote entity, and then their new secrets.
+
+// Request 0x1F4 reads the current secrets. The new secrets in the reply are empty.
 RM_STATUS replyDhchapSecrets(const Request& request, Reply& reply)
 {
-    const AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
+    const AuthenticationSettings* settings = findAuthenticationSettings(request, REMOTE_ENTITY_IN_REQUEST);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.writeBytes(8, request.zeroPaddedBytes(12, 16).data(), 16);
-    for (size_t i = 0; i < 4; ++i)
-        reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? settings->secrets[i] : createEmptySecret()).data(),
-                         SECRET_SIZE);
+    const Bytes names = request.zeroPaddedBytes(RECORD_IN_REQUEST, BOTH_NAMES_SIZE);
+    size_t offset = 8;
+    reply.writeBytes(offset, names.data(), names.size());
+    offset += names.size();
+    for (const Bytes& secret : {settings->secrets[0], settings->secrets[1], createEmptySecret(), createEmptySecret()}) {
+        reply.writeBytes(offset, secret.data(), SECRET_SIZE);
+        offset += SECRET_SIZE;
+    }
     return RM_STATUS_OK;
 }
 const Handler password(0x1F4, handleAndReplyStatus<replyDhchapSecrets>);
 
-// Request 0x1F5 contains a record like that in the reply to 0x1F4. The first secret must be the current secret of the
-// port. The last two secrets are the new ones.
+// Request 0x1F5 changes the secrets. The request must contain the current secret of the port. The agent ignores the
+// current secret of the remote entity. If a new secret is empty, the old one remains.
 RM_STATUS setDhchapSecrets(const Request& request, Reply&)
 {
-    AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
+    constexpr size_t CURRENT_SECRETS = RECORD_IN_REQUEST + BOTH_NAMES_SIZE,
+                     NEW_SECRETS = CURRENT_SECRETS + 2 * SECRET_SIZE;
+    AuthenticationSettings* settings = findAuthenticationSettings(request, REMOTE_ENTITY_IN_REQUEST);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!settings->allowsChangeWithSecret(request.zeroPaddedBytes(28, SECRET_SIZE)))
+    if (!settings->allowsChangeWithSecret(request.zeroPaddedBytes(CURRENT_SECRETS, SECRET_SIZE)))
         return WRONG_SECRET;
-    for (size_t i = 0; i < 2; ++i)
-        if (const Bytes secret = request.zeroPaddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE);
-            containsSecret(secret))
-            settings->secrets[i] = secret;
+    for (size_t i = 0; i < 2; ++i) {
+        const Bytes newSecret = request.zeroPaddedBytes(NEW_SECRETS + i * SECRET_SIZE, SECRET_SIZE);
+        if (containsSecret(newSecret))
+            settings->secrets[i] = newSecret;
+    }
     return RM_STATUS_OK;
 }
 const Handler newPassword(0x1F5, handleAndReplyStatus<setDhchapSecrets>);
@@ -168,8 +187,7 @@ RM_STATUS passAuthenticationSettingsToDriver(HBA_NAME port, HBA_NAME entity, con
     list->version = 1;
     list->count = 1;
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
-    entry = {port, entity, uint16_t(readNumberAt(settings.config, TIMEOUT) >> 16), settings.config[MODE],
-             settings.config[FLAGS]};
+    entry = {port, entity, readHalfWordAt(settings.config, TIMEOUT), settings.config[MODE], settings.config[FLAGS]};
     std::copy_n(&settings.config[TYPE_PRIORITY], 4, entry.typePriority);
     std::copy_n(&settings.config[HASH_PRIORITY], 4, entry.hashPriority);
     std::copy_n(&settings.config[GROUP_PRIORITY], 8, entry.groupPriority);
@@ -192,14 +210,15 @@ RM_STATUS startAuthentication(const Request& request, Reply&)
 }
 const Handler authentication(0x1F3, handleAndReplyStatus<startAuthentication>);
 
-// Request 0x1F6: byte 12 contains the names of the port and the remote entity. The reply contains the record in the
-// byte order of this host.
+// Request 0x1F6: the record in the request contains the names of the port (again, as at byte 4) and of the remote
+// entity. The reply contains the whole record in the byte order of this host.
 RM_STATUS replyAuthenticationState(const Request& request, Reply& reply)
 {
-    _RM_DHCHAP_STATE state{request.name(12), request.name(20)};
+    _RM_DHCHAP_STATE state{.localEntity = request.name(RECORD_IN_REQUEST),
+                           .remoteEntity = request.name(REMOTE_ENTITY_IN_REQUEST)};
     const RM_STATUS status = LRM_GetAuthenticationState(request.name(4), &state);
     if (status == RM_STATUS_OK)
-        reply.writeBytes(8, &state, 40);
+        reply.writeBytes(8, &state, sizeof state);
     return status;
 }
 const Handler state(0x1F6, handleAndReplyStatus<replyAuthenticationState>);

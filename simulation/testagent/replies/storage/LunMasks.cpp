@@ -92,32 +92,42 @@ void listLuns(const Request& request, Reply& reply)
 }
 const Handler list(0x1E1, listLuns);
 
-// Request 0x1E2 masks or unmasks single LUNs, all LUNs of a target, or all LUNs of a port. From byte 4 on, the request
-// contains the scope, the first LUN, the number of LUNs and the level. The scope selects the lists to change. The level
-// says which LUNs to change, and its bit MASK says whether to mask them. Byte 32 contains the port, byte 40 the target.
+// Says which LUNs a request masks or unmasks: single LUNs, all LUNs of a target, or all LUNs of a port.
+enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
+
+// Masks or unmasks LUNs in one of the two lists of a port. `first` and `count` are only used for the level LUNS.
+void setLunMasks(Masks& masks, Level level, HBA_NAME target, uint32_t first, uint32_t count, bool unmasked)
+{
+    if (level == PORT)
+        masks = {.unmasked = unmasked, .targets = {}};
+    else if (level == TARGET)
+        masks.targets[target] = {.unmasked = unmasked, .luns = {}};
+    else
+        for (uint32_t i = 0; i < count && i <= UINT8_MAX; ++i)
+            masks.targets[target].luns[first + i] = unmasked;
+}
+
+// Request 0x1E2 masks or unmasks LUNs. The request contains:
+// - at byte 4: which lists to change (bits of ListBit)
+// - at bytes 8 and 12: the first LUN, and the number of LUNs
+// - at byte 16: the Level. If the highest bit is also set, the LUNs are masked, otherwise unmasked.
+// - at bytes 32 and 40: the port, and the target
 void maskOrUnmaskLuns(const Request& request, Reply& reply)
 {
-    enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
-    constexpr uint32_t MASK = 1u << 31, STORED_SCOPE = 0x1, ACTIVE_SCOPE = 0x2;
-    const uint32_t scope = request.number(4), first = request.number(8), level = request.number(16) & ~MASK;
+    enum ListBit : uint32_t { STORED_LIST = 0x1, ACTIVE_LIST = 0x2, BOTH_LISTS = 0x3 };
+    constexpr uint32_t MASK = 1u << 31;
+    const uint32_t lists = request.number(4), first = request.number(8), count = request.number(12);
+    const auto level = Level(request.number(16) & ~MASK);
     const bool unmasked = !(request.number(16) & MASK);
     const HBA_NAME port = request.name(32), target = request.name(40);
-    if (scope == 0 || scope > (STORED_SCOPE | ACTIVE_SCOPE) || !findPort(port))
+    if (lists == 0 || lists > BOTH_LISTS || !findPort(port))
         return reply.refuseWith(RM_STATUS_ERROR_LUN_MASK_SET);
     if (level != PORT && refuseIfTargetIsUnknown(port, target, reply))
         return;
-    for (const Selector selector : {ACTIVE, STORED}) {
-        if (!(scope & (selector == STORED ? STORED_SCOPE : ACTIVE_SCOPE)))
-            continue;
-        Masks& masks = getLunMasks(port, selector);
-        if (level == PORT)
-            masks = {unmasked, {}};
-        else if (level == TARGET)
-            masks.targets[target] = {unmasked, {}};
-        else
-            for (uint32_t i = 0; i < request.number(12) && i <= UINT8_MAX; ++i)
-                masks.targets[target].luns[first + i] = unmasked;
-    }
+    if (lists & ACTIVE_LIST)
+        setLunMasks(getLunMasks(port, ACTIVE), level, target, first, count, unmasked);
+    if (lists & STORED_LIST)
+        setLunMasks(getLunMasks(port, STORED), level, target, first, count, unmasked);
 }
 const Handler mask(0x1E2, maskOrUnmaskLuns);
 

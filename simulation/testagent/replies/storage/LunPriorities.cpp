@@ -38,21 +38,25 @@ static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES 
 static void listPriorityLuns(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;
-    // The numbers in request 0x1E8 are little-endian, and those in request 0x1E7 are big-endian.
+    constexpr uint32_t INITIAL_CAPACITY = 1;  // readEntryList() allocates a larger list if there are more LUNs
+    constexpr struct {
+        size_t countOffset, entrySize;
+    } FORMAT_WITHOUT_PRIORITIES = {8, 36}, FORMAT_WITH_PRIORITIES = {12, 24};
     const bool withPriorities = request.opcode() == LIST_WITH_PRIORITIES;
+    const auto [countOffset, entrySize] = withPriorities ? FORMAT_WITH_PRIORITIES : FORMAT_WITHOUT_PRIORITIES;
+    // The numbers in request 0x1E8 are little-endian, and those in request 0x1E7 are big-endian.
     const auto readNumber = [&](size_t offset) {
         return withPriorities ? request.numberLe(offset) : request.number(offset);
     };
     RM_STATUS status = RM_STATUS_OK;
-    const auto list = readEntryList(&RM_OAS_LUN_LIST_V2::count, 1, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
-        buffer->version = LIST_VERSION;
-        return LRM_GetOASLunListV2(request.name(16), request.name(24), request.name(32), readNumber(4), buffer);
-    });
+    const auto list =
+        readEntryList(&RM_OAS_LUN_LIST_V2::count, INITIAL_CAPACITY, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
+            buffer->version = LIST_VERSION;
+            return LRM_GetOASLunListV2(request.name(16), request.name(24), request.name(32), readNumber(4), buffer);
+        });
     if (reply.refuseOnFailure(status))
         return;
 
-    const size_t entrySize = withPriorities ? 24 : 36;
-    const size_t countOffset = withPriorities ? 12 : 8;
     if (withPriorities)
         reply.writeNumberLe(8, LIST_VERSION);
     reply.writeCount(countOffset, list->count);

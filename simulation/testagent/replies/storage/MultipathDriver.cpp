@@ -68,11 +68,15 @@ enum IdType : uint32_t { NAME = 1, SCSI_ADDRESS = 6, TEXT = 7, FC_PATH = 8 };
 
 static Identifier createIdentifier(IdType type, const Bytes& value)
 {
-    constexpr uint32_t BINARY = 1;
+    // Only a name can be a text or binary data, and can have any length. So the format and the length are 0 for all
+    // other types.
+    constexpr uint32_t BINARY_DATA = 1;
+    const uint32_t format = type == NAME ? BINARY_DATA : 0;
+    const uint32_t length = type == NAME ? uint32_t(value.size()) : 0;
     Identifier id;
-    appendNumber(id, type, 2);
-    appendNumber(id, type == NAME ? BINARY : 0, 2);
-    appendNumber(id, type == NAME ? uint32_t(value.size()) : 0);
+    appendNumber(id, type, sizeof(uint16_t));
+    appendNumber(id, format, sizeof(uint16_t));
+    appendNumber(id, length);
     append(id, copyPartAndPad(value, 0, IDENTIFIER_SIZE - id.size()));
     return id;
 }
@@ -86,13 +90,15 @@ static Identifier createPathIdentifier(uint32_t type, const sim::Port& port, con
 {
     Bytes value;
     if (type == SCSI_ADDRESS_TYPE) {
+        // A SCSI address consists of four numbers of 16 bits.
         for (const uint32_t number : {uint32_t(port->board), 0u, uint32_t(target.scsiId), lun})
-            appendNumber(value, number, 2);
+            appendNumber(value, number, sizeof(uint16_t));
         return createIdentifier(SCSI_ADDRESS, value);
     }
+    // All other drivers use the names of both ports, and a single byte for the LUN.
     append(value, {port->wwpn, port->wwpn + 8});
     append(value, {target.wwpn, target.wwpn + 8});
-    appendNumber(value, lun, 1);
+    appendNumber(value, lun, sizeof(uint8_t));
     return createIdentifier(FC_PATH, value);
 }
 
@@ -100,7 +106,7 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
 {
     constexpr uint32_t WORKING = 1;
     Bytes device(target.wwnn, target.wwnn + 8);
-    appendNumber(device, lun, 1);
+    appendNumber(device, lun, sizeof(uint8_t));
     Path path{
         .id = createPathIdentifier(driver.type, port, target, lun),
         .device = createIdentifier(NAME, device),
@@ -116,17 +122,20 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
 
 static Driver createMultipathDriver()
 {
+    constexpr uint32_t NO_DRIVER = 0, DEFAULT_TYPE = 4;  // the default type identifies paths by the names of the ports
     sim::Store* store = sim::Store::get();
     // A test sets the type and the number of shared paths in the settings of board 0.
     const sim::Port* board0 = store ? store->findPortByBoard(0) : nullptr;
-    // Type 0 means that the host has no multipath driver.
-    Driver driver{board0 ? uint32_t(board0->getNumericSetting("multipath.type", 4)) : 0};
-    for (int i = 0; driver.type && i < store->portCount(); ++i) {
+    Driver driver{board0 ? uint32_t(board0->getNumericSetting("multipath.type", DEFAULT_TYPE)) : NO_DRIVER};
+    if (driver.type == NO_DRIVER)
+        return driver;
+    constexpr uint32_t MAX_LUN = UINT8_MAX;  // the identifier of a path has only one byte for the LUN
+    for (int i = 0; i < store->portCount(); ++i) {
         sim::Port& port = store->port(i);
         const std::lock_guard lock(port);
         for (const sim::Target& target : sim::targets(port))
             for (const sim::Lun& lun : sim::luns(port, target))
-                if (port->board >= 0 && !lun.isNamespace && lun.number <= UINT8_MAX)
+                if (port->board >= 0 && !lun.isNamespace && lun.number <= MAX_LUN)
                     addPath(driver, port, target, lun.number);
     }
     for (Path& path : driver.paths)
@@ -145,10 +154,12 @@ Driver& driver()
 // Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
 static std::string restartDriverWithNewRoutes(const std::string& count)
 {
+    const Bytes emptyControlRecord(16);
     driver() = createMultipathDriver();
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
-        driver().routes.push_back({createTextIdentifier("route " + std::to_string(i)),
-                                   createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
+        driver().routes.push_back({.id = createTextIdentifier("route " + std::to_string(i)),
+                                   .device = createTextIdentifier("device " + std::to_string(i)),
+                                   .control = emptyControlRecord});
     return DONE_REPLY;
 }
 static const ControlCommand routesOrder("routes", restartDriverWithNewRoutes);

@@ -24,13 +24,15 @@ void listPathSelectionMethods(const Request&, Reply& reply)
 }
 const Handler controlTypes(0x198, listPathSelectionMethods);
 
+// Request 0x1A5: the reply contains the type of the driver at byte 8, and its version from byte 12 on.
 void replyDriverVersion(const Request&, Reply& reply)
 {
+    constexpr uint32_t NO_DRIVER = 0;
     Bytes version;
-    appendTextOfWidth(version, driver().type ? "Rendlow 2.2.44" : "", 128);
+    appendTextOfWidth(version, driver().type == NO_DRIVER ? "" : "Rendlow 2.2.44", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
-    writeByteSwappedRecord(reply, 12, version);
+    writeByteSwappedRecord(reply, 12, version);  // the library expects even texts as 32-bit numbers
 }
 const Handler kind(0x1A5, replyDriverVersion);
 

@@ -13,9 +13,10 @@ constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // size of an entry in a li
 // Sizes of the heads of the lists. Each head ends with the number of entries and an unused word. The head of a list of
 // paths begins with an identifier.
 constexpr size_t ROUTE_LIST_HEAD = 8, PATH_LIST_HEAD = IDENTIFIER_SIZE + 8;
+constexpr size_t PATH_COUNT = IDENTIFIER_SIZE;  // offset of the number of entries in a list of paths
 constexpr size_t MAX_PIECE_SIZE = MAX_PAYLOAD_SIZE - 8;
 constexpr uint8_t LIST_TOO_SMALL = 2;
-constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY;
+constexpr RM_STATUS NO_SUCH_ROUTE_OR_PATH = RM_STATUS_ERROR_NO_ENTITY;
 constexpr RM_STATUS CONFLICT = RM_STATUS_ERROR_DUPLICATE;  // a path is in the wrong state, or the route already exists
 constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
 
@@ -23,25 +24,29 @@ constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;
 // contains the primary path of the route, and with PATH_SET a set of paths.
 constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
 
-// ---- Lists. An empty list is sent with one empty entry.
+// ---- Lists
 
-// Sends one piece of a list that can be too long for one reply. `head` is the size of the list's head in bytes. Byte 4
-// of the request and of the reply contains the offset of the piece in the list. The piece begins at byte 8 of the
-// reply. The first request has offset 0. It also contains the head of the caller's list at byte 8. The capacity in this
-// head limits the length of the first piece. The list is stored for the requests that follow.
-void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t entrySize,
+// Sends one piece of a list that can be too long for one reply. The library requests the pieces one after the other.
+// Byte 4 of the request and of the reply contains the offset of the piece in the list. The piece begins at byte 8 of
+// the reply. `headSize` is the size of the list's head.
+void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, size_t entrySize,
                       const std::function<Bytes()>& createList)
 {
     static std::map<uint16_t, Bytes> storedLists;
     Bytes& storedList = storedLists[request.opcode()];
     const size_t offset = request.number(4);
     size_t maxSize = MAX_PIECE_SIZE;
-    if (offset == 0) {
+    const bool isFirstPiece = offset == 0;
+    if (isFirstPiece) {
         storedList = createList();
-        storedList.resize(std::max(storedList.size(), head + entrySize));
-        constexpr size_t COUNT_SIZE = 8;  // each head ends with the number of entries and an unused word
-        const uint32_t capacity = request.number(8 + head - COUNT_SIZE);
-        maxSize = std::min(maxSize, head + entrySize * std::max(capacity, 1u));
+        // An empty list is sent with one empty entry.
+        const size_t minListSize = headSize + entrySize;
+        storedList.resize(std::max(storedList.size(), minListSize));
+        // The first request contains the head of the caller's list. It ends with the capacity and an unused word. The
+        // first piece must fit into this list.
+        constexpr size_t CALLERS_LIST = 8, CAPACITY_AND_UNUSED_WORD = 8;
+        const uint32_t capacity = request.number(CALLERS_LIST + headSize - CAPACITY_AND_UNUSED_WORD);
+        maxSize = std::min(maxSize, headSize + entrySize * std::max(capacity, 1u));
     }
     const size_t bytesLeft = storedList.size() - std::min(offset, storedList.size());
     reply.writeNumber(4, uint32_t(offset));
@@ -95,10 +100,12 @@ const Handler routeCount(0x191, countMultipathRoutes);
 // byte 4 of the reply. It is cut if it does not fit into one reply.
 void listRoutesWithoutPaths(const Request& request, Reply& reply)
 {
-    constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
+    constexpr size_t LIST = 4;  // offset in the reply
+    constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - LIST - ROUTE_LIST_HEAD) / ROUTE_SIZE;
+    const uint32_t maxCount = std::min(request.number(4), MAX_ROUTES);
     Bytes list = createMultipathRouteList(hasNoPaths);
-    list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
-    writeByteSwappedRecord(reply, 4, list);
+    list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * maxCount));
+    writeByteSwappedRecord(reply, LIST, list);
 }
 const Handler freeRoutes(0x192, listRoutesWithoutPaths);
 
@@ -147,20 +154,22 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 
 // Lists the paths of a route (request 0x193), the free (0x194) or exported (0x1AD) paths of a device, or all free
 // (0x196) or exported (0x1A2) paths of the host. The library reads the list in pieces, and byte 4 contains the offset
-// of the next piece. If the caller's list is too small, the request is refused, but the refusal contains the number of
-// paths.
+// of the next piece. Byte 8 contains the head of the caller's list. If this list is too small, the request is refused,
+// but the refusal still contains the first piece, and so the number of paths.
 void listMultipathPaths(const Request& request, Reply& reply)
 {
-    const Identifier owner = readByteSwappedRecord(request, 8, IDENTIFIER_SIZE);
+    constexpr size_t CALLERS_LIST = 8;
+    const Identifier owner = readByteSwappedRecord(request, CALLERS_LIST, IDENTIFIER_SIZE);
     const bool isFirstPiece = request.number(4) == 0;
     if (isFirstPiece && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
-        return reply.refuseWith(UNKNOWN);
+        return reply.refuseWith(NO_SUCH_ROUTE_OR_PATH);
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendCountAndEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
-        const uint32_t pathCount = readNumberLeAt(list, IDENTIFIER_SIZE);
-        const uint32_t capacity = request.number(8 + IDENTIFIER_SIZE);
-        if (pathCount > capacity)
+        // With the order "surplus", the list reports more paths than it has. So read the number from the list.
+        const uint32_t reportedCount = readNumberLeAt(list, PATH_COUNT);
+        const uint32_t capacity = request.number(CALLERS_LIST + PATH_COUNT);
+        if (reportedCount > capacity)
             reply.refuse(VENDOR_SPECIFIC, 0, LIST_TOO_SMALL);
         return list;
     });
@@ -188,7 +197,7 @@ const Handler pathCounts[] = {{0x195, countMultipathPaths}, {0x1AC, countMultipa
 std::vector<Path*> findPaths(const Request& request, size_t list, const std::function<bool(const Path&)>& isAllowed)
 {
     std::vector<Path*> paths;
-    for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
+    for (uint32_t i = 0; i < request.number(list + PATH_COUNT); ++i) {
         Path* path =
             driver().findPath(readByteSwappedRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
         if (!path || !isAllowed(*path))
@@ -211,10 +220,14 @@ Bytes readRouteControlRecord(const Request& request, size_t offset)
     return readByteSwappedRecord(request, offset, size);
 }
 
+// In requests that add paths to a route or remove them, the list of paths begins at this offset. The list begins with
+// the identifier of the route.
+constexpr size_t PATHS_OF_ROUTE = 4;
+
 RM_STATUS addPathsToRoute(const Request& request, const Route& route)
 {
-    const auto paths =
-        findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
+    const auto canBeAdded = [&](const Path& path) { return path.isFree() && path.device == route.device; };
+    const auto paths = findPaths(request, PATHS_OF_ROUTE, canBeAdded);
     const auto currentPathCount = size_t(std::ranges::count(driver().paths, &route, &Path::route));
     if (paths.empty() || paths.size() + currentPathCount > MAX_ROUTE_PATHS)
         return CONFLICT;
@@ -225,19 +238,20 @@ RM_STATUS addPathsToRoute(const Request& request, const Route& route)
 
 RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
 {
-    const auto paths = findPaths(request, 4, [&](const Path& path) { return path.route == &route; });
+    const auto belongsToRoute = [&](const Path& path) { return path.route == &route; };
+    const auto paths = findPaths(request, PATHS_OF_ROUTE, belongsToRoute);
     for (Path* path : paths)
         path->route = nullptr;
     // findPaths() returns no paths if one of them does not belong to the route.
-    return paths.empty() ? UNKNOWN : RM_STATUS_OK;
+    return paths.empty() ? NO_SUCH_ROUTE_OR_PATH : RM_STATUS_OK;
 }
 
-// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths,
-// which begins with the identifier of the route. The reply contains the status at byte 4.
+// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route). The reply contains the status at byte
+// 4.
 void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 {
-    const Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
-    RM_STATUS status = UNKNOWN;
+    const Route* route = driver().findRoute(readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE));
+    RM_STATUS status = NO_SUCH_ROUTE_OR_PATH;
     if (route && request.opcode() == ADD_PATHS)
         status = addPathsToRoute(request, *route);
     else if (route)
@@ -246,15 +260,16 @@ void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 }
 const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOrRemovePathsOfRoute);
 
-// Request 0x19B: byte 4 contains the list of paths, which begins with the identifier of the new route. Byte 8196
-// contains the control record. The reply contains the status at byte 8.
+// Request 0x19B: the list of paths begins with the identifier of the new route. Byte 8196 contains the control record.
+// The reply contains the status at byte 8.
 void createMultipathRoute(const Request& request, Reply& reply)
 {
-    const Identifier id = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
-    const Path* first = driver().findPath(readByteSwappedRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    const Identifier id = readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE);
+    const Path* first =
+        driver().findPath(readByteSwappedRecord(request, PATHS_OF_ROUTE + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     // The path must exist, but neither this route nor another route to the same device.
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
-        return reply.writeNumber(8, first ? CONFLICT : UNKNOWN);
+        return reply.writeNumber(8, first ? CONFLICT : NO_SUCH_ROUTE_OR_PATH);
     const Route& route = driver().routes.emplace_back(id, first->device, readRouteControlRecord(request, 8196));
     const RM_STATUS status = addPathsToRoute(request, route);
     if (status)
@@ -272,7 +287,7 @@ void callHandlerWithRoute(const Request& request, Reply& reply)
     if (route)
         handle(request, *route, reply);
     else
-        reply.refuseWith(UNKNOWN);
+        reply.refuseWith(NO_SUCH_ROUTE_OR_PATH);
 }
 
 void deleteMultipathRoute(const Request&, Route& route, Reply& reply)
@@ -303,10 +318,11 @@ const Handler newControl(0x19E, callHandlerWithRoute<setPathsUsedByRoute>);
 // be exported, and only exported paths can be imported. Otherwise, the request is refused.
 void exportOrImportPaths(const Request& request, Reply& reply)
 {
+    constexpr size_t PATHS = 8;  // offset of the list
     const bool isExport = request.opcode() == EXPORT_PATHS;
     const auto paths =
-        findPaths(request, 8, [=](const Path& path) { return isExport ? path.isFree() : path.isExported; });
-    const uint32_t wantedCount = request.number(8 + IDENTIFIER_SIZE);
+        findPaths(request, PATHS, [=](const Path& path) { return isExport ? path.isFree() : path.isExported; });
+    const uint32_t wantedCount = request.number(PATHS + PATH_COUNT);
     if (paths.size() != wantedCount)
         return reply.refuseWith(CONFLICT);
     for (Path* path : paths)
@@ -317,25 +333,29 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 
 // ---- Requests for one path
 
-// Calls `handle` with the path that the request describes. Refuses the request if there is no such path. A request
-// contains two identifiers, at byte 4 and at byte 76. The agent accepts these pairs:
-// - the route and the path
-// - the path and its device
-// - the path twice
+// Requests describe a path by two identifiers. Returns this path, or null if there is none.
+Path* findPathByTwoIdentifiers(const Identifier& first, const Identifier& second)
+{
+    // The identifiers can be those of the route and of the path.
+    Path* path = driver().findPath(second);
+    if (path && path->route && path->route->id == first)
+        return path;
+    // They can also be those of the path and of its device, or the identifier of the path twice.
+    path = driver().findPath(first);
+    return path && (path->device == second || path->id == second) ? path : nullptr;
+}
+
+// Calls `handle` with the path that the identifiers at byte 4 and at byte 76 of the request describe. Refuses the
+// request if there is no such path.
 template <void (*handle)(const Request&, Path&, Reply&)>
 void callHandlerWithPath(const Request& request, Reply& reply)
 {
-    const Identifier routeOrPath = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE),
-                     pathOrDevice = readByteSwappedRecord(request, 76, IDENTIFIER_SIZE);
-    Path* path = driver().findPath(pathOrDevice);
-    const bool areRouteAndPath = path && path->route && path->route->id == routeOrPath;
-    if (!areRouteAndPath)
-        path = driver().findPath(routeOrPath);
-    const bool arePathAndDevice = path && (path->id == pathOrDevice || path->device == pathOrDevice);
-    if (areRouteAndPath || arePathAndDevice)
+    Path* path = findPathByTwoIdentifiers(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE),
+                                          readByteSwappedRecord(request, 76, IDENTIFIER_SIZE));
+    if (path)
         handle(request, *path, reply);
     else
-        reply.refuseWith(UNKNOWN);
+        reply.refuseWith(NO_SUCH_ROUTE_OR_PATH);
 }
 
 void replyPathStateAndCounters(const Request&, Path& path, Reply& reply)

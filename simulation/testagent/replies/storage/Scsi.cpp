@@ -34,9 +34,10 @@ static void writeLunMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& 
 static void listLunMappings(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
+    constexpr uint32_t INITIAL_CAPACITY = PAGE;  // readEntryList() allocates a larger list if there are more entries
     RM_STATUS status = RM_STATUS_OK;
     const auto list =
-        readEntryList(&RM_FcpTargetMapping::NumberOfEntries, PAGE, status,
+        readEntryList(&RM_FcpTargetMapping::NumberOfEntries, INITIAL_CAPACITY, status,
                       [&](RM_FcpTargetMapping* buffer) { return LRM_GetFcpTargetMapping(request.name(16), buffer); });
     if (reply.refuseOnFailure(status))
         return;
@@ -100,15 +101,18 @@ static void sendScsiCommandToLun(const Request& request, Reply& reply)
 {
     Buffers buffers;
     const auto lun = std::bit_cast<uint64_t>(request.name(8));  // a LUN has 8 bytes, like the name of a port
+    const HBA_NAME port = request.name(16);
+    uint8_t *data = buffers.data.data(), *sense = buffers.sense.data();
     RM_STATUS status;
-    // Only functions for physical ports accept these arguments. Functions for virtual ports have an additional
-    // parameter, the name of the virtual port.
-    if constexpr (requires { call({}, {}, lun, nullptr, LENGTH, nullptr, LENGTH); })
-        status = call(request.name(16), request.name(32), lun, buffers.data.data(), LENGTH, buffers.sense.data(),
-                      SENSE_SIZE);
-    else
-        status = call(request.name(16), request.name(40), request.name(32), lun, buffers.data.data(), LENGTH,
-                      buffers.sense.data(), SENSE_SIZE);
+    // Only functions for physical ports accept these arguments. A function for virtual ports has one parameter more:
+    // the name of the virtual port.
+    if constexpr (requires { call({}, {}, lun, nullptr, LENGTH, nullptr, LENGTH); }) {
+        const HBA_NAME target = request.name(32);
+        status = call(port, target, lun, data, LENGTH, sense, SENSE_SIZE);
+    } else {
+        const HBA_NAME virtualPort = request.name(32), target = request.name(40);
+        status = call(port, target, virtualPort, lun, data, LENGTH, sense, SENSE_SIZE);
+    }
     replyScsiDataOrSense(status, buffers, LENGTH, reply);
 }
 static const Handler inquiry(0x163, sendScsiCommandToLun<LRM_ScsiInquiry, 252>);

@@ -192,7 +192,7 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
             SCOPED_TRACE(row.name);
             const RM_STATUS localStatus = row.callLocalFunction(localPort, valid);
             EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, valid), localStatus);
-            // Only the iSCSI functions return ILLEGAL_MAC for an unknown port.
+            // `statuses` contains the results for an unknown port. Only the iSCSI functions return ILLEGAL_MAC for it.
             const bool isIscsiFunction = row.statuses.localHost == ILLEGAL_MAC;
             if (isIscsiFunction) {
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
@@ -209,8 +209,8 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
             EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, valid), statusWithRemoteHost);
         }
 
-        // The next two functions first check the kind of the port. The local port is neither an iSCSI port, nor a port
-        // in target mode.
+        // The next two functions have their own status codes for a port of the wrong kind. The local port is neither an
+        // iSCSI port, nor a port in target mode.
         constexpr uint32_t BOOT_FROM_SESSION = 1;
         EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), BOOT_FROM_SESSION),
                   RM_STATUS_ERROR_ILLEGAL_MAC);

@@ -72,8 +72,8 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
     // for the next start of the driver, or both.
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
     const Numbers none = {}, both = {1, 9};
-    // The expected status codes of the three bindings. The HBA API refuses a stored binding, and the driver refuses a
-    // binding that only becomes active. Each of them has its own code for a number that is already bound.
+    // The expected status codes of the three bindings. If the third binding is to be stored, the HBA API refuses it.
+    // Otherwise, the driver refuses it. Each of them has its own code for a number that is already bound.
     const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
                   refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
                   refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
@@ -324,9 +324,9 @@ TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 
 TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
 {
-    // Returns the two settings of the port as they appear in the configuration file of the driver.
     const sim::Port& port = this->port(DIREZOV_G5);
     const std::string portKey = "int frfc" + std::to_string(adapters[port->board].driverInstance);
+    // Returns the two settings of the port as they appear in the configuration file of the driver.
     const auto formatSettings = [&](const char* automap, const char* method) {
         return portKey + "_automap = " + automap + ";\n" + portKey + "_fcp_bind_method = " + method + ";\n";
     };
@@ -348,7 +348,7 @@ TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
     EXPECT_EQ(text, formatSettings(OFF, BY_WWNN));
 }
 
-TEST_F(BindingFailures, ReturnsNoListIfReadFails)
+TEST_F(BindingFailures, ReturnsNoListIfReadFailsOrIsNotSupported)
 {
     sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
@@ -358,15 +358,14 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
     EXPECT_THAT(readBoundTargetNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
     EXPECT_THAT(readBoundTargetNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The port has two stored bindings, because the third binding of createThreeBindings() is refused. The list below
-    // has a capacity of 1. Normally, HBA_GetPersistentBindingV2() then returns an error, and sets the number of entries
-    // to 2. The fault lets it return HBA_STATUS_OK, but leaves the number. The library must notice from this number
-    // that the list is not complete.
-    constexpr uint32_t NOT_ZERO = 1;  // a fault changes the result of the call only if `result` or `status` is not 0
+    // The port has two stored bindings, because the third binding of createThreeBindings() is refused. The list has a
+    // capacity of 1. HBA_GetPersistentBindingV2() sets the number of entries to 2, but the fault lets it return
+    // HBA_STATUS_OK instead of an error. The library must notice from the number that the list is not complete.
+    constexpr uint32_t NOT_ZERO = 1;  // without this value, the fault would have no effect
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault(
-        {.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = NOT_ZERO, .takesEffect = true});
+        {.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = NOT_ZERO, .callTakesEffect = true});
     EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createBindingList(1).get()),
               RM_STATUS_ERROR_MORE_DATA);
 

@@ -17,10 +17,10 @@ using List = EntryList<_RM_DHCHAP_CONFIG_LIST>;
 
 constexpr char RIGHT_SECRET[] = "secret-of-the-port";  // the simulated fabric accepts only this secret
 constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
-// Flags of calls that read entries or secrets. The library passes them on to the driver, which defines their meaning.
-// They also decide for which ports of the adapter the library acquires the semaphore during the read: only for this
-// port, or for all. The simulated driver ignores them, so both flags give the same result.
-constexpr uint8_t LOCK_THIS_PORT = 0, LOCK_ALL_PORTS = 1;
+// Flags of calls that read entries or secrets. They decide for which ports of the adapter the library acquires the
+// semaphore: only for the port in the call, or for all ports. They have no effect on the result of the simulated
+// driver.
+constexpr uint8_t LOCK_PORT_DURING_READ = 0, LOCK_ALL_PORTS_DURING_READ = 1;
 // A flag of RM_DeleteAuthenticationConfigV2(), which then deletes only the entries of the list.
 constexpr uint8_t DELETE_LISTED = 0;
 // A value for the member `selector` of a list. It makes RM_GetAuthenticationConfigV2() read all entries of the adapter.
@@ -86,7 +86,7 @@ protected:
     {
         constexpr size_t CAPACITY = 48;
         const List list = createEntryList(std::vector(CAPACITY, key), selector);  // only the first `key` is used
-        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), LOCK_THIS_PORT), RM_STATUS_OK);
+        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), LOCK_PORT_DURING_READ), RM_STATUS_OK);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
             numbers.push_back(entry.remoteEntity.wwn[7]);  // getEntityName() stores the number in this byte
@@ -98,7 +98,7 @@ protected:
     std::string readSecrets(int number) const
     {
         _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number)};
-        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, LOCK_ALL_PORTS);
+        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, LOCK_ALL_PORTS_DURING_READ);
         if (status == DHCHAP_STATUS_NOT_CONFIGURED)
             return NO_SECRETS;
         return status != RM_STATUS_OK ? "status " + std::to_string(status)
@@ -150,8 +150,8 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     constexpr bool COLD = true;
     sim::reboot(COLD);
     constexpr size_t CAPACITY = 48;  // more than the expected number of entries
-    const List list = createEntryList(std::vector<Entry>(CAPACITY));
-    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
+    const List list = createEntryList(std::vector<Entry>(CAPACITY), ALL_ENTRIES);
+    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), LOCK_ALL_PORTS_DURING_READ), RM_STATUS_OK);
     EXPECT_EQ(list->count, 2u * ENTRIES_PER_PORT);
 }
 
@@ -175,15 +175,17 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 
     // After the reboot, the three entries still exist. The secret of entity 9 is lost, because this pair has no entry.
     EXPECT_THAT(listEntities(), ElementsAre(1, 2, 3));
-    EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createDhchapEntry(second, 1)), ElementsAre(3));
+    constexpr int ANY_ENTITY = 1;  // DHCHAP_OF_PORT uses only the port
+    EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createDhchapEntry(second, ANY_ENTITY)), ElementsAre(3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createDhchapEntry(first, 2)), ElementsAre(2));
     EXPECT_EQ(readSecrets(1), "one/three");
     EXPECT_EQ(readSecrets(9), NO_SECRETS);
 
     // A list that is too small receives the first entries. The entry contains the stored flag, DHCHAP_BIDIRECTIONAL.
     // Some fields keep the values of the caller: bit 7 of the flags, the status and the reserved field.
-    const List shortList = createEntryList({{.flags = 0x80, .status = 7, .reserved = 8}});
-    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
+    const List shortList = createEntryList({{.flags = 0x80, .status = 7, .reserved = 8}}, ALL_ENTRIES);
+    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS_DURING_READ),
+              RM_STATUS_OK);
     EXPECT_EQ(shortList->count, 1u);
     Entry expected = firstEntry;
     expected.flags = 0x80 | DHCHAP_BIDIRECTIONAL;
@@ -228,7 +230,7 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_PersistAuthConfig"), 0u);
 }
 
-TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
+TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
 {
     constexpr RM_STATUS OK = RM_STATUS_OK, BUSY = RM_STATUS_ERROR_HBA_BUSY, LOCAL_ONLY = RM_STATUS_ERROR_LOCAL_ONLY;
     constexpr RM_STATUS UNSUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -246,7 +248,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
-        RM_STATUS olderAdapter;          // an SLI-3 adapter
+        RM_STATUS olderAdapter;          // an SLI-3 adapter: accepts changes, but loses them when it restarts
         RM_STATUS adapterWithoutDhchap;  // an adapter that does not support DH-CHAP
         RM_STATUS remotePort;            // a port that does not belong to this host
         RM_STATUS busyAdapter;  // another port of the adapter is in use; OK if the function only needs its own port
@@ -255,7 +257,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         {.driverCall = "KDL_GetAuthConfigV2",
          .call =
              [&](auto host, auto port) {
-                 return RM_GetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), LOCK_ALL_PORTS);
+                 return RM_GetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(),
+                                                     LOCK_ALL_PORTS_DURING_READ);
              },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
@@ -290,8 +293,10 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .busyAdapter = BUSY,
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_GetAuthPasswordV2",
-         .call = [&](auto host,
-                     auto port) { return RM_GetAuthenticationSecret(host, port, secretsFor(port), LOCK_THIS_PORT); },
+         .call =
+             [&](auto host, auto port) {
+                 return RM_GetAuthenticationSecret(host, port, secretsFor(port), LOCK_PORT_DURING_READ);
+             },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -351,7 +356,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createDhchapEntry(first, 1))),
               DHCHAP_STATUS_TOO_MANY_ENTRIES);
     const List emptyList = createEntryList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
-    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_THIS_PORT),
+    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_PORT_DURING_READ),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DELETE_LISTED), RM_STATUS_ERROR);
@@ -513,8 +518,9 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(authenticate(none, wrong).state, DHCHAP_FAILED);
         const _RM_DHCHAP_STATE state = authenticate(wrong, right);
         EXPECT_EQ(state.state, DHCHAP_AUTHENTICATED);
+        constexpr size_t INTERVAL = 1;  // the index in `values`
         constexpr uint32_t SECONDS_PER_MINUTE = 60;
-        EXPECT_EQ(state.values[1], entry.reauthInterval * SECONDS_PER_MINUTE) << "the interval, in seconds";
+        EXPECT_EQ(state.values[INTERVAL], entry.reauthInterval * SECONDS_PER_MINUTE) << "the interval, in seconds";
 
         // The agent returns the entry and the secret that were written above.
         _RM_DHCHAP_CONFIG readConfig{name, getEntityName(1)};
@@ -544,9 +550,10 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_ERROR_NOT_CONFIGURED);
     });
 
-    // The log contains the requests, but not the secrets. The start of the secrets, "secr", must not appear as text or
-    // as a hexadecimal word, in either byte order.
+    // The log contains the requests, for example this line with the size of the buffer for the reply.
     EXPECT_THAT(log, HasSubstr("dhchapAuthentication: Before call IssueMgmtCmd: rSize=000002b8"));
+    // The log does not contain the secrets. Their start, "secr", must not appear as text or as a hexadecimal word, in
+    // either byte order.
     for (const char* formattedSecret : {"secr", "rces", "73656372", "72636573"})
         EXPECT_THAT(log, Not(HasSubstr(formattedSecret)));
 }

@@ -92,8 +92,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
               formatHex(name) + formatHex(targetWwpn(port(DIREZOV_G5), 0)) + LUN_1);
 
-    // The first device has five paths: the first path of each port. The first two ports have 38 paths each, and the
-    // third and the fourth port have four paths each.
+    // The first device has five paths: the first path of each port. The driver numbers all paths, port by port. The
+    // first two ports have 38 paths each, and the other ports have four.
     const mplIdentifier device = all[0].validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
     ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
@@ -124,16 +124,15 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control))
         << "the record that was written must be read again";
 
-    // Change the state of path 38, and read its status. After the state, the status contains nine numbers: four in
-    // `counters`, and five in `values`. The simulated driver has different numbers for each path: 101 to 109 for path
-    // 0, 201 to 209 for path 1, and so on. So path 38 has the numbers 3901 to 3909.
-    constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_NUMBER_OF_PATH_38 = 100 * (38 + 1) + 9;
+    // Change the state of path 38, and read its status. The last value of the status is 109 for path 0, 209 for path 1,
+    // and so on.
+    constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 3909;
     mplPathStatus status{.size = sizeof status, .item = CHANGE_STATE, .state = NEW_STATE};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &path38.pathId, &status), RM_STATUS_OK);
     status = {};
     EXPECT_EQ(RM_mplGetPathStatus(host, name, &path38.pathId, &device, &status), RM_STATUS_OK);
     EXPECT_EQ(status.state, NEW_STATE);
-    EXPECT_EQ(status.values[4], LAST_NUMBER_OF_PATH_38);
+    EXPECT_EQ(status.values[4], LAST_VALUE_OF_PATH_38);
 
     // Read the description of a path. It contains three texts: the name of the path, and the SCSI address and the
     // device name of its disk.
@@ -225,12 +224,12 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     const mplIdentifier noOwner = {};
     EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {}).get()), RM_STATUS_OK);
 
-    // Lists of one device or route. Before the call, the member `routeId` of the list must contain the id of the route
-    // or, despite its name, of the device. The device has five paths. They are first free, then exported, and then
-    // belong to a route.
+    // The five paths of one device, which are free at first
     agent->sendOrder("routes 0");
     const mplIdentifier device = readFreePaths().at(0).validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
+    // Returns a function for testCapacities(), which lists only the paths of one device or route. Despite its name,
+    // `routeId` can also contain a device.
     const auto readWithOwner = [](const mplIdentifier& owner, auto read, auto... selector) {
         return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
             list->routeId = owner;
@@ -239,10 +238,13 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     };
     testCapacities("free paths of a device", &mplPathList::pathCount,
                    readWithOwner(device, RM_mplGetDevicePathList, FREE), 5);
+
+    // The same paths after they have been exported
     ASSERT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
     testCapacities("exported paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 5);
     testCapacities("exported paths of a device", &mplPathList::pathCount,
                    readWithOwner(device, RM_mplGetDevicePathList, EXPORTED), 5);
+    // The same paths as members of a route. The import makes them free again, so that a route can use them.
     const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH, .primary = {paths[0].pathId, device}};
     ASSERT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, paths).get(), &control), RM_STATUS_OK);
@@ -260,7 +262,7 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     }
 }
 
-TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
+TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
 {
     constexpr int32_t PATHS_BY_WWPN = 4;  // how the multipath driver identifies paths
     int32_t pathType = 0;

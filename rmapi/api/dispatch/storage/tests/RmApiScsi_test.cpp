@@ -9,8 +9,8 @@ namespace {
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
 constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 
-// The sizes of the buffers for the replies to INQUIRY and READ CAPACITY
-constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16;
+// The sizes of the buffers for the replies to INQUIRY, READ CAPACITY and REPORT LUNS
+constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16, LUN_LIST_SIZE = 64;
 
 constexpr uint32_t FIRST_LUN = 0;            // each target has this LUN
 constexpr uint32_t LUN_ABOVE_255 = 300;      // a disk of the first target; commands encode LUNs above 255 differently
@@ -160,7 +160,7 @@ TEST_P(Scsi, ReturnsSenseDataWithCheckCondition)
     choosePortWithVirtualPort({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
     EXPECT_EQ(inquire(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
-    EXPECT_EQ(reportLuns(64), RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(reportLuns(LUN_LIST_SIZE), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
     EXPECT_EQ(received(0, 4), "----") << "the buffer must be unchanged";
 
@@ -182,7 +182,7 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
     EXPECT_EQ(inquireThroughVirtualPort(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_CODE], RESET_OCCURRED);
     m_sense[SENSE_CODE] = 0;
-    EXPECT_EQ(reportLunsThroughVirtualPort(64), RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(reportLunsThroughVirtualPort(LUN_LIST_SIZE), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_CODE], RESET_OCCURRED);
 }
 
@@ -193,27 +193,26 @@ TEST_P(Scsi, RefusesIncompleteReplies)
     // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
 
-    // All functions for SCSI commands have the same first and last parameters: the host and the port, and the buffers.
-    // Only the parameters between them differ, so each row passes them here. Returns a function that sends the command,
-    // and creates a buffer with this capacity for the reply.
+    // Returns a function that creates a buffer of a given capacity, and sends a command. All commands have the same
+    // first and last parameters. The parameters between them select the target and the LUN.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
 
-    // What the buffer contains after the end of the reply. The library fills the rest of the buffer with zeros, except
-    // after a list of LUNs. For a virtual port of this host, the driver library writes the list of LUNs, and can also
-    // change the bytes after the list.
-    enum Rest { ZEROS, UNCHANGED, UNDEFINED };
-    const Rest restOfVirtualPortLuns = isLocal() ? UNDEFINED : UNCHANGED;
+    // The library fills the rest of the buffer with zeros, except after a list of LUNs. For a virtual port of this
+    // host, the driver library writes the list of LUNs, and can also change the bytes after the list.
+    constexpr char ZERO = 0;
+    constexpr std::nullopt_t UNDEFINED = std::nullopt;
+    const std::optional<char> byteAfterVirtualPortLuns = isLocal() ? UNDEFINED : std::optional(UNCHANGED_BYTE);
     const struct {
         const char* title;
-        const char* opcode;  // of the request to a remote host
-        size_t length;       // of the complete reply
-        size_t minLength;    // shorter replies are refused
-        size_t capacity;     // of the buffer
-        Rest rest;
+        const char* opcode;                  // of the request to a remote host
+        size_t length;                       // of the complete reply
+        size_t minLength;                    // shorter replies are refused
+        size_t capacity;                     // of the buffer
+        std::optional<char> byteAfterReply;  // each byte of the buffer after the reply; empty if it is not checked
         std::function<RM_STATUS(size_t capacity)> send;
     } ROWS[] = {
         {.title = "INQUIRY",
@@ -221,42 +220,42 @@ TEST_P(Scsi, RefusesIncompleteReplies)
          .length = 36,
          .minLength = 1,
          .capacity = 252,
-         .rest = ZEROS,
+         .byteAfterReply = ZERO,
          .send = bindCommand(RM_ScsiInquiry, m_target, fcpLun(1))},
         {.title = "INQUIRY of virtual port",
          .opcode = opcodes::VIRTUAL_SCSI_INQUIRY,
          .length = 36,
          .minLength = 1,
          .capacity = 300,
-         .rest = ZEROS,
+         .byteAfterReply = ZERO,
          .send = bindCommand(RM_VpScsiInquiry, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(VIRTUAL_PORT_DISK))},
         {.title = "READ CAPACITY",
          .opcode = opcodes::SCSI_READ_CAPACITY,
          .length = 8,
          .minLength = 8,
          .capacity = 16,
-         .rest = ZEROS,
+         .byteAfterReply = ZERO,
          .send = bindCommand(RM_ScsiReadCapacity, m_target, fcpLun(LUN_ABOVE_255))},
         {.title = "READ CAPACITY of virtual port",
          .opcode = opcodes::VIRTUAL_SCSI_READ_CAPACITY,
          .length = 8,
          .minLength = 8,
          .capacity = 16,
-         .rest = ZEROS,
+         .byteAfterReply = ZERO,
          .send = bindCommand(RM_VpScsiReadCapacity, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(VIRTUAL_PORT_DISK))},
         {.title = "REPORT LUNS",
          .opcode = opcodes::SCSI_REPORT_LUNS,
          .length = 32,
          .minLength = 32,
          .capacity = 40,
-         .rest = UNCHANGED,
+         .byteAfterReply = UNCHANGED_BYTE,
          .send = bindCommand(RM_ScsiReportLUNs, m_target)},
         {.title = "REPORT LUNS of virtual port",
          .opcode = opcodes::VIRTUAL_SCSI_REPORT_LUNS,
          .length = 24,
          .minLength = 24,
          .capacity = 40,
-         .rest = restOfVirtualPortLuns,
+         .byteAfterReply = byteAfterVirtualPortLuns,
          .send = bindCommand(RM_VpScsiReportLUNs, VIRTUAL_PORT, VIRTUAL_PORT_TARGET)},
     };
     for (const auto& row : ROWS) {
@@ -275,9 +274,10 @@ TEST_P(Scsi, RefusesIncompleteReplies)
             ASSERT_EQ(row.send(row.capacity), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA);
             if (!isAccepted)
                 continue;
-            const size_t checkedSize = row.rest == UNDEFINED ? length : row.capacity;
-            const std::string rest(checkedSize - length, row.rest == ZEROS ? '\0' : UNCHANGED_BYTE);
-            EXPECT_EQ(receivedHex(checkedSize), formatHex(cutReply + rest));
+            std::string expectedBuffer = cutReply;
+            if (row.byteAfterReply)
+                expectedBuffer.resize(row.capacity, *row.byteAfterReply);
+            EXPECT_EQ(receivedHex(expectedBuffer.size()), formatHex(expectedBuffer));
         }
         restoreLocalReplies();
     }
@@ -350,10 +350,12 @@ TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
 
 TEST_P(Scsi, ListsAllLuns)
 {
+    // The test runs twice: for a port of this host, and for a port of a remote host. The lists must not contain the LUN
+    // that only the virtual port can reach.
+    choosePortWithVirtualPort();
+
     // The first list has a capacity of 0, and receives only the number of LUNs. A remote host needs several replies for
     // so many LUNs.
-    // The test runs twice: for a port of this host, and for a port of a remote host.
-    choosePortWithVirtualPort();
     constexpr uint32_t LUNS = 39;
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);
     EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()),

@@ -74,7 +74,8 @@ RM_STATUS readAllPriorities()
                               getEnvironment().target, OAS_CURRENT, list.get());
 }
 
-// The name of this function appears in the results, and distinguishes them from those of the function below.
+// Measures a public function that reads a list. For comparison, measureSameRequestsWithIssueMgmtCmd() sends only the
+// requests of this function. The names of both appear in the results.
 void measurePublicFunction(benchmark::State& state, RM_STATUS (*read)())
 {
     measureCalls(state, read);
@@ -89,9 +90,8 @@ void measureSameRequestsWithIssueMgmtCmd(benchmark::State& state, RM_STATUS (*re
     getEnvironment().agent.sendOrder("normal");
     read();
     std::vector<std::string> requests = getEnvironment().agent.receivedRequests();
-    // IssueMgmtCmd() converts the header of a request and the first words of its payload to network byte order. The
-    // recorded requests have already been converted. So convert them back first. getSwapCounts() returns how many words
-    // of the payload IssueMgmtCmd() converts.
+    // The recorded requests are in network byte order. But IssueMgmtCmd() needs the header and the first words of the
+    // payload in host order. So convert them back once. IssueMgmtCmd() leaves them in host order.
     for (std::string& request : requests) {
         uint32_t payloadWords, unusedReplyWords;
         getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &payloadWords, &unusedReplyWords);
@@ -118,14 +118,16 @@ BENCHMARK_CAPTURE(measureSameRequestsWithIssueMgmtCmd, priorities, readAllPriori
 
 // ---- Commands
 
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr uint64_t FIRST_LUN = 0;
 constexpr uint32_t INQUIRY_SIZE = 252;
 uint8_t data[16384], sense[255];
 
 void measureInquiries(benchmark::State& state)
 {
     measureCalls(state, [] {
-        return RM_ScsiInquiry({}, getEnvironment().localPort, getEnvironment().target, 0, data, INQUIRY_SIZE, sense,
-                              sizeof sense);
+        return RM_ScsiInquiry(LOCAL_HOST, getEnvironment().localPort, getEnvironment().target, FIRST_LUN, data,
+                              INQUIRY_SIZE, sense, sizeof sense);
     });
 }
 // The simulated adapters record all calls until their journal is full. So the first calls are slower. The warm-up
@@ -136,10 +138,9 @@ void measureInquiriesThroughHbaApi(benchmark::State& state)
 {
     measureCalls(state, [] {
         const LocalAdapterHandle adapter(getEnvironment().localPort);
-        constexpr uint64_t LUN = 0;
         constexpr uint8_t NO_EVPD = 0, NO_PAGE = 0;  // request the usual data
-        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(getEnvironment().target), LUN, NO_EVPD, NO_PAGE, data,
-                                   INQUIRY_SIZE, sense, sizeof sense);
+        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(getEnvironment().target), FIRST_LUN, NO_EVPD, NO_PAGE,
+                                   data, INQUIRY_SIZE, sense, sizeof sense);
     });
 }
 BENCHMARK(measureInquiriesThroughHbaApi);
@@ -147,8 +148,8 @@ BENCHMARK(measureInquiriesThroughHbaApi);
 void measureReportLuns(benchmark::State& state)
 {
     measureCalls(state, [] {
-        return RM_ScsiReportLUNs({}, getEnvironment().localPort, getEnvironment().target, data, sizeof data, sense,
-                                 sizeof sense);
+        return RM_ScsiReportLUNs(LOCAL_HOST, getEnvironment().localPort, getEnvironment().target, data, sizeof data,
+                                 sense, sizeof sense);
     });
 }
 BENCHMARK(measureReportLuns);

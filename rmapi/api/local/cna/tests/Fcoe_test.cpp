@@ -76,7 +76,7 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
         RM_FCOE_FIP_PARAMS expectedFip = fip;
         expectedFip.version = 1;
         list.count = 1;
-        list.entry.flags = FLAGS_FOR_SWITCH_NAME;
+        list.entry.flags = FLAGS_FOR_SWITCH_NAME;  // ANY_NAME is not the name of a fabric
         ChildProcess reader([&] {
             RM_FCOE_FIP_PARAMS storedFip{};
             EXPECT_EQ(RM_CNA_FCOE_GetFIPParams(LOCAL_HOST, port, &storedFip), RM_STATUS_OK);
@@ -97,7 +97,7 @@ TEST_F(LocalFcoe, ReturnsAWildcardInPlaceOfAMissingName)
     constexpr HBA_NAME OTHER_SWITCH = {{0x40, 1}};
     ConnectList list = {.entry = {.flags = FCF_CONNECT_SWITCH_NAME, .switch_name = OTHER_SWITCH}};
     EXPECT_EQ(RIZ_CNA_FCOE_SetFCFConnectList(fcoe, list), RM_STATUS_OK);
-    EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME);
+    EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME) << "the library must add the bits that it always sets";
     const RM_FCF_CONNECT_ENTRY stored = readConnectList(fcoe).entry;
     EXPECT_EQ(stored.fabric_name, ANY_NAME);
     EXPECT_EQ(stored.switch_name, OTHER_SWITCH);
@@ -193,8 +193,6 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     constexpr Statuses VIRTUAL_FUNCTIONS = {RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG,
                                             RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG};
 
-    // The first two members of a row are the name of a function, and a `Call`, which calls this function and passes the
-    // record with the right type. CALL(function, type of its record, its other arguments...) makes these two members.
     using Call = RM_STATUS (*)(HBA_NAME port, void* record);
     // LRM_CNA_FCOE_SetFCFConnectList() gets a list with one entry, which ConnectList{} creates, instead of the record.
     const Call setConnectList = [](HBA_NAME port, void* record) {
@@ -206,6 +204,7 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
         Call call;
         Statuses expected;
     } CASES[] = {
+    // CALL() makes the first two members of a row. Pass a function, the type of its record, and its other arguments.
 #define CALL(name, Record, ...) \
 #name, [](HBA_NAME port,    \
               void* record) { return name(port, static_cast<Record*>(record) __VA_OPT__(, ) __VA_ARGS__); }

@@ -15,11 +15,13 @@ protected:
         return status ? joinAsText("status ", status) : value;
     }
 
-    // Changes a property of the simulated service, and refreshes the attributes of `function`.
-    void changeProperty(const char* node, const char* property, const std::string& value, HBA_NAME function)
+    // Changes a property of a node in the simulated service. Then makes the library read the attributes of a function,
+    // its port and its adapter again.
+    void changePropertyAndRefresh(const char* node, const char* property, const std::string& value,
+                                  HBA_NAME functionToRefresh)
     {
         service.at(node).set(property, value);
-        RizRefreshCNAAttrs(function, CNA_GROUP_DISCOVERY);
+        RizRefreshCNAAttrs(functionToRefresh, CNA_GROUP_DISCOVERY);
     }
 };
 
@@ -245,14 +247,14 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
     }
 
     // The service reports that the function does not support SR-IOV.
-    changeProperty(converged::NIC, "SRIOVState", "N/A", THIRD_NIC);
+    changePropertyAndRefresh(converged::NIC, "SRIOVState", "N/A", THIRD_NIC);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, SriovState), STATUS_NOT_SUPPORTED);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, VepaState), STATUS_NOT_SUPPORTED);
 
     // The library does not know the interface of the port. So the type of the interface is 0, and the length of the
     // cable is not available.
     constexpr uint32_t INTERFACE_TYPE = CnaPortAttr852, CABLE_LENGTH = CnaPortAttr851;
-    changeProperty(converged::PORT, "InterfaceType", "NEW_TYPE", THIRD_NIC);
+    changePropertyAndRefresh(converged::PORT, "InterfaceType", "NEW_TYPE", THIRD_NIC);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, INTERFACE_TYPE), "0");
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, CABLE_LENGTH), UNCHANGED);
 
@@ -324,8 +326,8 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
     };
     for (const auto& row : limits) {
         SCOPED_TRACE(std::string(row.units) + " units");
-        changeProperty(converged::NIC, "MaxBitsPerSecond", row.units, THIRD_NIC);
-        changeProperty(converged::NIC, "MinBitsPerSecond", row.units, THIRD_NIC);
+        changePropertyAndRefresh(converged::NIC, "MaxBitsPerSecond", row.units, THIRD_NIC);
+        changePropertyAndRefresh(converged::NIC, "MinBitsPerSecond", row.units, THIRD_NIC);
         EXPECT_EQ(readSpeed(THIRD_NIC, MaxBandwidthText), row.maximum);
         EXPECT_EQ(readSpeed(THIRD_NIC, MinBandwidthText), row.minimum);
     }
@@ -342,8 +344,10 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
     };
     for (const auto& row : speeds) {
         SCOPED_TRACE(row.serviceText);
-        changeProperty(converged::ISCSI, "Network/NICConfiguration/PortSpeed", row.serviceText, ISCSI_FUNCTION);
-        changeProperty(converged::ISCSI, "Network/NICConfiguration/PortMaxSpeed", row.serviceText, ISCSI_FUNCTION);
+        changePropertyAndRefresh(converged::ISCSI, "Network/NICConfiguration/PortSpeed", row.serviceText,
+                                 ISCSI_FUNCTION);
+        changePropertyAndRefresh(converged::ISCSI, "Network/NICConfiguration/PortMaxSpeed", row.serviceText,
+                                 ISCSI_FUNCTION);
         EXPECT_EQ(readSpeed(ISCSI_FUNCTION, PortSpeedText), row.text);
         EXPECT_EQ(readAttributeNumber(ISCSI_FUNCTION, PortSupportedSpeed), row.code);
     }
@@ -362,31 +366,33 @@ TEST_F(Attributes, ShowALinkOfThePortIfOneOfItsFunctionsHasALink)
         return States(readAttributeNumber(function, PortState), readAttributeNumber(function, PhysicalPortState));
     };
 
+    constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";  // the node of FIRST_NIC in the service
+
     // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. FCOE_FUNCTION and THIRD_NIC lose their
     // links. FIRST_NIC and the port keep their links.
     sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);
-    changeProperty(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
+    changePropertyAndRefresh(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
 
     // Now the service reports that the port has no link. The library reports a link nevertheless, because FIRST_NIC has
     // one.
-    changeProperty(converged::PORT, "PhysicalLinkStatus", "Down", THIRD_NIC);
+    changePropertyAndRefresh(converged::PORT, "PhysicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
     EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), UP);
 
     // FIRST_NIC also loses its link, so the port has none. The test does not request a refresh: the library reads the
     // links of all functions again to determine the state of the port.
-    service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "n/a");
+    service.at(FIRST_NIC_NODE).set("LogicalLinkStatus", "n/a");
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, DOWN));
     EXPECT_EQ(readStates(FIRST_NIC), States(NOT_APPLICABLE, DOWN));
 
     // If the port is disabled, its functions are disabled too.
-    changeProperty(converged::PORT, "PortState", "Disabled", THIRD_NIC);
+    changePropertyAndRefresh(converged::PORT, "PortState", "Disabled", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DISABLED, DISABLED));
 
     // The second port has only one NIC function. For such a port, the library always uses the state that the service
     // reports, even if the function has a link.
-    changeProperty(converged::SECOND_PORT, "PhysicalLinkStatus", "Down", SECOND_NIC);
+    changePropertyAndRefresh(converged::SECOND_PORT, "PhysicalLinkStatus", "Down", SECOND_NIC);
     EXPECT_EQ(readStates(SECOND_NIC), States(UP, DOWN));
 
     // The library does not recognize the state "down", because it only knows "Down" with a capital letter. So the state

@@ -99,17 +99,17 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the simulated host
 
         // These capabilities depend on the kind of the function.
-        {{0, 0, 1, 0, 0}, {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED}},
         {{0, 0, 1, 0, 0},
-         {FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
-          FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_CNA_FCOE}},
+         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN,
+          FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST, FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT,
+          FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_CNA_FCOE}},
         {{1, 1, 0, 1, 1}, {FEATURE_ENABLEBFS, FEATURE_CNA_NIC_OR_ISCSI}},
         {{0, 1, 0, 0, 0}, {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC_ISCSI_COMBO}},
         {{1, 0, 0, 1, 1}, {FEATURE_CNA_NIC}},
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
 
-        // These capabilities depend on the port. The SR-IOV function is on a twisted-pair port. The port of the NIC
-        // function also has the FCoE function.
+        // These capabilities depend on the port. The SR-IOV function is on a twisted-pair port. The NIC function and
+        // the FCoE function have the same port. Statistics exist for twisted-pair ports and for FCoE functions.
         {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
         {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
         {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
@@ -117,8 +117,9 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 
         // These capabilities depend on the adapter, which is the older one for the first three functions.
         {{1, 1, 1, 0, 0}, {FEATURE_BRONDEL, FEATURE_CNA_QEV_ENABLED}},
-        {{0, 0, 0, 1, 1}, {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE}},
-        {{0, 0, 0, 1, 1}, {SRIOV_SETTABLE, FEATURE_CNA_441, FEATURE_CNA_445, HAS_ZJFLEX}},
+        {{0, 0, 0, 1, 1},
+         {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE, SRIOV_SETTABLE,
+          FEATURE_CNA_441, FEATURE_CNA_445, HAS_ZJFLEX}},
     };
 
     for (size_t i = 0; i < std::size(functions); ++i) {
@@ -169,7 +170,8 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, PORTS_REMOVABLE, 0},
 
         // Modes for channels. "N/A" means that the adapter has no channels. The older adapter then has the capability
-        // 441, whose meaning is unknown.
+        // 441, whose meaning is unknown. An adapter has the capability HAS_ZJFLEX if the name of a mode begins with
+        // "ZJFLEX", in upper or lower case.
         {OLDER_ADAPTER, SUPPORTED_MODES, "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},

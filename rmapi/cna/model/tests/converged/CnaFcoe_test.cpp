@@ -49,22 +49,25 @@ TEST_F(FcoeFunction, PortHasALinkIfOnlyTheFcoeFunctionHasOne)
 {
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
 
-    // The port has two NIC functions and an FCoE function. On such a port, the library always checks the links of all
-    // functions. This test is about ports with only one NIC function, so remove the other one. The service reports that
-    // the port has no link. But the FCoE function has a link, so the port also has one.
+    constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";  // the node of FIRST_NIC in the service
+
+    // The service reports that the port has no link, but its FCoE function has one. Then the state of the port depends
+    // on the function for which a caller reads it:
+    // - For the FCoE function, the port has a link.
+    // - For the only NIC function of the port, the port has a link if this NIC function has none.
+    //
+    // At first, the port has two NIC functions, so remove one of them.
     service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));
     service.at(PORT).set("PhysicalLinkStatus", "Down");
     rebuildModel();
     EXPECT_EQ(RizRefreshCNAAttrs(FCOE_FUNCTION, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), UP);
 
-    // If a caller reads the state of the port for the NIC function, the library only checks the link of the FCoE
-    // function if the NIC function has no link. At first, the NIC function has a link, so the library returns the state
-    // that the service reports.
+    // The NIC function has a link, so the library returns the state that the service reports.
     EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), DOWN);
 
     // After the NIC function has lost its link, the port has a link as long as the FCoE function has one.
-    service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "Down");
+    service.at(FIRST_NIC_NODE).set("LogicalLinkStatus", "Down");
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), UP);
     sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);

@@ -300,6 +300,7 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         rebuildModel();
         EXPECT_EQ(readAttributeText(FIRST_NIC, HardwareVersion), row.hardwareVersion);
         EXPECT_EQ(readAttributeText(FIRST_NIC, Model), row.model);
+        // The family belongs to the whole adapter, so another function of the adapter must have it, too.
         EXPECT_EQ(is_Morvane(SECOND_NIC), row.family == MORVANE);
         EXPECT_EQ(is_Direzov_CNA(SECOND_NIC), row.family == DIREZOV);
         EXPECT_EQ(RizIsBC2(FIRST_NIC), row.isNicOfSecondGeneration);
@@ -349,12 +350,14 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    // Now two controllers have the same serial number. The identifier of a controller consists of the names of its
-    // ports: 1 and 7 for the older adapter, 1 and 2 for the newest adapter. The ASICs are numbered by the port to which
-    // the PCI function 0 belongs. This is port 1 of the newest adapter, and port 7 of the older adapter. So the newest
-    // adapter has the first ASIC.
+    // Now two controllers have the same serial number, so they are on the same card. Each controller gets
+    // - an identifier, which consists of the names of its ports: "17" for the ports 1 and 7 of the older adapter, and
+    //   "12" for the ports 1 and 2 of the newest adapter;
+    // - an ASIC number. The controllers are sorted by the port that has the PCI function 0: port 1 for the newest
+    //   adapter, and port 7 for the older adapter.
+    constexpr char SERIAL_NUMBER_OF_OLDER_ADAPTER[] = "KZ50217001";
     service::Node& newest = service.at(NEWEST_ADAPTER);
-    newest.set("SerialNumber", "KZ50217001");
+    newest.set("SerialNumber", SERIAL_NUMBER_OF_OLDER_ADAPTER);
     service.at(PORT).set("PortName", "7");
     rebuildModel();
     EXPECT_EQ(readAttributeText(FIRST_NIC, AdapterIdString), "17");

@@ -336,7 +336,9 @@ TEST_F(Operations, ReportEachFailedCall)
         {"loopback test", [&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); }, OLDER_ADAPTER,
          "Diagnostics/TotalCompleteCycles", "7"},
     };
-    changeToSecondGeneration();  // only this generation has a throttle and VN-tags
+    // Only the second generation has a throttle and VN-tags. service.reset() does not undo this change, because the
+    // library does not read the generation again.
+    changeToSecondGeneration();
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const auto check = [&](const sim::Outcome& outcome) {

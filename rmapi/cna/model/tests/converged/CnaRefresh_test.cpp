@@ -58,18 +58,18 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
         setAge(3);
     }));
 
-    // A row contains the versions that the library has reported after a call: first the firmware version, which belongs
-    // to the adapter, and then the driver version, which belongs to the function.
+    // There is a row for each of the five calls above. It contains the versions that the library has reported: first
+    // the firmware version, which belongs to the adapter, and then the driver version, which belongs to the function.
     //
     // The adapter has its own age: it is only read again after three seconds, even if a caller requests a refresh. So
     // its version remains "a".
     EXPECT_EQ(versions,
               (std::vector<Versions>{
-                  {"a", "a"},
-                  {"a", "a"},  // nothing is read, because the attributes are less than three seconds old
-                  {"a", "c"},  // FEATURE_REFRESH_ATTRS requests one refresh of the function, not of the adapter
-                  {"a", "c"},  // nothing is read
-                  {"a", "e"},  // the discovery group always refreshes the function
+                  {"a", "a"},  // call "a": the first call reads all attributes
+                  {"a", "a"},  // call "b": nothing is read, because the attributes are less than three seconds old
+                  {"a", "c"},  // call "c": FEATURE_REFRESH_ATTRS has requested one refresh of the function
+                  {"a", "c"},  // call "d": nothing is read
+                  {"a", "e"},  // call "e": the discovery group always refreshes the function
               }));
 
     // The attributes are three seconds old now. The group CNA_GROUP_ADAPTER refreshes only the adapter, and the group
@@ -91,6 +91,8 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 
 TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 {
+    // changeAndRefresh("a", group) changes both versions in the service to "a", and refreshes a group of attributes. It
+    // returns the versions that the library reports afterwards.
     const Versions oldVersions = {.firmware = "a", .driver = "a"};
     EXPECT_EQ(changeAndRefresh("a", CNA_GROUP_ALL), oldVersions);
     setAge(3);  // after three seconds, the next call reads the attributes again
@@ -105,8 +107,8 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
     EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), oldVersions);
 
-    // The controller works again. The next call refreshes the attributes at once, although less than three seconds have
-    // passed. The status of the firmware is 2 (other), because the library only knows "Ready" with a capital letter.
+    // The controller works again. The failed calls do not count as a refresh, so the next call reads the attributes at
+    // once. The status of the firmware is 2 (other), because the library only knows "Ready" with a capital letter.
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Alive");
     service.at(OLDER_ADAPTER).set("FirmwareStatus", "ready");
     EXPECT_EQ(changeAndRefresh("d", CNA_GROUP_ALL), (Versions{"d", "d"}));

@@ -221,8 +221,8 @@ TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
         const char* fullFolder;
         const char* expectedLegacyFile;
     } rows[] = {
-        {"/kernel/drv", "nodev-tmo=2;\n"},
-        {"/etc/driver/drv", "nodev-tmo=30;\n"},
+        {"/kernel/drv", "nodev-tmo=2;\n"},       // the folder of LEGACY
+        {"/etc/driver/drv", "nodev-tmo=30;\n"},  // the folder of PRIMARY
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.fullFolder);
@@ -305,8 +305,9 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     marks[3] = marks[4] = SLOT_TO_WRITE;
     EXPECT_EQ(SolarisWriteConfFile(lineCount, EXTRA_SLOTS, width, slots, marks, SOLARIS_INITIATOR, "trvxs"),
               RM_STATUS_OK);
-    // Each new line stands beside the lines of the same parameter. The new line "B=4;" also replaces the old line
-    // "b=2;", because upper and lower case do not matter, and both lines are for all instances.
+    // The new line "a=5;", which is for all instances, is inserted before the old line of the same parameter. The new
+    // line "B=4;" replaces the old line "b=2;", because both lines are for all instances. Upper and lower case do not
+    // matter.
     EXPECT_EQ(readFileContent(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
     // Without the slots and their marks, the file is not written.

@@ -66,9 +66,9 @@ constexpr bool OVERHEATED = true;  // an argument of sim::setTemperature()
 
 TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
 {
-    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The offsets show where
-    // a page contains numbers, because their byte order must be converted. The wavelength is in page A0, the other
-    // numbers are in page A2.
+    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The management service
+    // has the numbers in another byte order. So the test writes each number in the copy again, with the same value. The
+    // wavelength is in page A0, the other numbers are in page A2.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     const Number wavelength = {.offset = 60, .value = 850};
     const Number temperature = {.offset = 96, .value = 48 * UNITS_PER_DEGREE};
@@ -81,8 +81,9 @@ TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
 
 TEST_F(ConvergedTransceiver, QsfpHasSameSummaryAsInFibreChannelPort)
 {
-    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The offsets show where
-    // a page contains numbers, because their byte order must be converted. A QSFP has all numbers in page A0.
+    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The management service
+    // has the numbers in another byte order. So the test writes each number in the copy again, with the same value. A
+    // QSFP has all numbers in page A0.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     port(DIREZOV_G5).changeSetting("transceiver", "qsfp");
     const Number temperature = {.offset = 22, .value = 48 * UNITS_PER_DEGREE};

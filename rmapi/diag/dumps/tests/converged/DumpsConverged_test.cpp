@@ -62,8 +62,8 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(listExtensions(), "");
 
     // The files normally have the serial number in their names. But a serial number with a "/" could lead out of the
-    // directory. So the file names contain "NO_SERIAL_NUM" instead. RM_RetrieveFATDump() creates a FAT dump and an EFD
-    // dump.
+    // directory. So the file names contain "NO_SERIAL_NUM" instead. RM_RetrieveFATDump() creates a FAT dump, and
+    // an EFD dump without a text.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
@@ -176,8 +176,8 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
     // The library checks the states of all controllers again and again. It creates a dump if a controller is dead in
     // two successive checks. runAutomaticDumps() returns after the given number of checks.
 
-    // One of the three controllers is dead in the first check. In the next checks, no states can be read. A controller
-    // whose state cannot be read counts as alive, so no dump is created.
+    // The simulated host has three controllers, and one of them is dead. The first check finds this. In the next
+    // checks, no states can be read. A controller whose state cannot be read counts as alive, so no dump is created.
     constexpr uint32_t READS_OF_FIRST_CHECK = 3;
     service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = READS_OF_FIRST_CHECK});
     runAutomaticDumps(3);
@@ -188,8 +188,8 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
     runAutomaticDumps(5);
     EXPECT_EQ(readSingleDumpFile(".core"), "core of KZ50217004\n");
 
-    // Without the management service, Dump_BCAutoDump() returns at once. It must still install the handler for SIGUSR2,
-    // or the signal would end this process.
+    // runAutomaticDumps() ends the checks by SIGUSR2. Without the management service, Dump_BCAutoDump() returns at
+    // once. It must still install the handler for SIGUSR2, or the signal would end this process.
     setMalService(nullptr);
     signal(SIGUSR2, SIG_DFL);
     Dump_BCAutoDump();

@@ -150,7 +150,8 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
 TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 {
     // The connect list: its version, the number of entries, the capacity and a spare byte, and then the entries. The
-    // agent sends three entries, but only one is copied, because the caller's list has space for one.
+    // agent sends three entries. But the function copies only one, because it cannot find out how many entries the
+    // caller's list has space for.
     const std::string listHead = "01 03 03 00";
     const std::string entry = "00000018 0102 0000 2000000000000001 2000000000000002 00000000";
     constexpr size_t LIST_SIZE = sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY);
@@ -180,9 +181,10 @@ TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
         formatReplyOrder(opcodes::SET_FIP_SETTINGS, {.vendorByte = RM_STATUS_ERROR_LIBKDL, .payload = PAYLOAD_MARK}));
     EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_ERROR_LIBKDL);
 
-    // The forwarders: their number, the number of active ones, and two entries. An entry has a state of 3, a keep-alive
-    // period of 8000 and a priority of 128.
-    const std::string forwarder = formatZeros(22) + "0003" + formatZeros(516) + formatWord(8000) + "0000 0080 00000000";
+    // The forwarders: their number, the number of active ones, and two entries.
+    const std::string state = "0003", keepAlivePeriod = formatWord(8000), priority = "0080";
+    const std::string forwarder =
+        formatZeros(22) + state + formatZeros(516) + keepAlivePeriod + "0000" + priority + "00000000";
     agent.sendOrder(formatOrderToReplyWithPayload(
         opcodes::FOUND_FORWARDERS, PAYLOAD_MARK + formatWord(2) + formatWord(1) + forwarder + forwarder));
 

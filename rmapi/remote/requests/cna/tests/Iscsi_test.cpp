@@ -87,19 +87,18 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
     // This test case follows the target "Vault": a port of the remote host finds the target, logs in, logs out, and
     // removes the target. All expected values that the test does not set are fixed values of the simulated adapter.
 
-    // Change the names and the login options of the initiator. Its default name contains the MAC address of the port,
-    // and cannot be changed.
+    // Change the names and the login options of the initiator.
     const _RM_ISCSI_LOGIN_INFO login{.InitialR2T = 1, .DataDigest = 1};
-    _RM_ISCSI_INITIATOR_PROPERTIES wanted = {.InitiatoriScsiName = "iqn.2001-04.com.example:new",
-                                             .InitiatorAlias = "New",
-                                             .login = login,
-                                             .auth = MUTUAL},
-                                   initiator{};
+    const _RM_ISCSI_INITIATOR_PROPERTIES wanted = {
+        .InitiatoriScsiName = "iqn.2001-04.com.example:new", .InitiatorAlias = "New", .login = login, .auth = MUTUAL};
+    _RM_ISCSI_INITIATOR_PROPERTIES initiator{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, FUNCTION, &initiator, &defaults), RM_STATUS_OK);
-    copyText(wanted.DefaultiScsiName, "iqn.2001-04.com.example:02-d0-f0-51-00-13");
-    EXPECT_TRUE(bytesOf(initiator) == bytesOf(wanted)) << "the initiator must have the new properties";
+    // The default name of the initiator contains the MAC address of the port, and cannot be changed.
+    _RM_ISCSI_INITIATOR_PROPERTIES expectedInitiator = wanted;
+    copyText(expectedInitiator.DefaultiScsiName, "iqn.2001-04.com.example:02-d0-f0-51-00-13");
+    EXPECT_TRUE(bytesOf(initiator) == bytesOf(expectedInitiator)) << "the initiator must have the new properties";
     const _RM_ISCSI_DEFAULT_LOGIN_OPTIONS expectedDefaults{.login = login,
                                                            .MaxConnections = 4,
                                                            .MaxOutstandingR2T = 3,
@@ -137,7 +136,7 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
     EXPECT_EQ(info.connection.TCPMSS, 1460u);
     EXPECT_EQ(info.connection.AuthenticationMethod, MUTUAL_CHAP);
     EXPECT_EQ(info.connection.DataDigest, 1);
-    EXPECT_EQ(info.value, 0x4002D0F00002u);
+    EXPECT_EQ(info.value, 0x4002D0F00002u);  // the meaning of this field is not known
     EXPECT_EQ(info.TSIH, 0x142);
 
     // Read the LUNs of another target, and the properties of the second LUN.
@@ -279,6 +278,7 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
         const std::string reversed(word.rbegin(), word.rend());
         return strcasestr(log.c_str(), formatHex(word).c_str()) || strcasestr(log.c_str(), formatHex(reversed).c_str());
     };
+    // Both secrets end with the 32-bit word "cret".
     EXPECT_FALSE(isInLog("cret")) << "the log must not contain this part of a secret as a word";
     EXPECT_FALSE(isInLog(encrypted)) << "the log must not contain the first word of an encrypted secret";
     EXPECT_EQ(log.find("secret"), std::string::npos);
@@ -286,8 +286,9 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 {
-    // In both helpers, `read` is a function of the API that reads a list. The first helper returns the status of the
-    // call. The second one returns the needed capacity of a list that is too small.
+    // Both helpers read a list with the function `read` of the API. For example, this call reads the ARP table into a
+    // list with the capacity 1: readList(SizedList<_RM_ARP_TABLE>(1), RM_Ini_GetARPTable). The first helper returns the
+    // status of the call. The second one returns the needed capacity of a list that is too small.
     const auto readList = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) -> RM_STATUS {
         return read(host, FUNCTION, target..., list);
     };
@@ -296,8 +297,7 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
         return list->num_entries;
     };
 
-    // The lists are too small. The argument of each list is its capacity. The expected result is the number of entries
-    // that the simulated adapter has.
+    // The lists are too small. The expected result is the number of entries that the simulated adapter has.
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetSendTargetPortals), 1u);
     EXPECT_EQ(
         readNeededCapacity(SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetTargetPortals, DATABASE_TARGET), 1u);
@@ -327,7 +327,7 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 
 // ---- Network
 
-TEST_F(ManagedIscsi, SetsAddressesAndSupportsAgentsWithoutIpv6)
+TEST_F(ManagedIscsi, SetsReadsAndPingsAddresses)
 {
     // Change the address of the port. The new address needs a gateway in the same network.
     _RM_NIC_CONFIG config{};

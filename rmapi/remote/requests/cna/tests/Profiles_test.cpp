@@ -226,7 +226,8 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
         .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
     EXPECT_EQ(bytesOf(secondPort.funcConfig.Function[0]), bytesOf(firstFunction));
 
-    // Change the functions of the second port.
+    // Change the functions of the second port. By default, the adapter has only 8 functions, 4 for each port. So the
+    // fifth function of the port needs a larger number.
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 16), RM_STATUS_OK);
     secondPort.mcType = CHANNEL_MODE_NPAR;
     secondPort.funcConfig.Function[2].protocol = PROTOCOL_FCOE;
@@ -235,8 +236,7 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
     EXPECT_EQ(formatProtocols(readConfig().Configured), "21 40000 10301");
     EXPECT_EQ(readConfig().rebootRequired, 1u);
 
-    // The adapter can have 16 functions, but not 12. The value -1 restores the default of 8 functions, which are 4 for
-    // each port.
+    // The adapter can have 16 functions, but not 12. The value -1 restores the default of 8 functions.
     EXPECT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 12), RM_STATUS_ERROR_INVALID_ARG);
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, -1), RM_STATUS_OK);
 
@@ -254,9 +254,8 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
     // The configuration is a record with the ports and functions of an adapter. Older agents send and expect older
-    // versions of this record. The order "config-version" makes the test agent behave like such an agent.
-    //
-    // The order to refuse a change of the configuration, which is used below
+    // versions of this record. The order "config-version" makes the test agent behave like such an agent. The order
+    // `refuseChange` makes it refuse changes of the configuration.
     const std::string refuseChange =
         formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
     for (const int version : {2, 3, 5}) {
@@ -353,11 +352,12 @@ TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
     // The older adapter has no link configurations.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // A reply of this length contains entries in a format that the library does not know.
+    // Replies with exactly this length contain entries in another format, which the library does not support.
     agent.sendOrder("length 1272");
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_BAD_DATA);
 
-    // A reply with a short header means that the agent does not support the request.
+    // formatOrderToReplyWithPayload() writes a reply with a short header. Such a reply means that the agent does not
+    // support the request.
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::LINK_CONFIGURATIONS, PAYLOAD_MARK));
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
@@ -391,8 +391,10 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     EXPECT_THAT(firstIndexes, ElementsAre("00000000", "02000000", "04000000"));
 
     // The agent reports three names, but sends a page without names.
+    const std::string unused = formatZeros(8), namesInPage = formatWord(0), allNames = formatWord(3);
+    const std::string otherFields = formatZeros(12);
     agent.sendOrder(formatReplyOrder(
-        opcodes::PERSONALITIES, {.hasLongHeader = true, .payload = formatZeros(12) + formatWord(3) + formatZeros(12)}));
+        opcodes::PERSONALITIES, {.hasLongHeader = true, .payload = unused + namesInPage + allNames + otherFields}));
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_ERROR_BAD_DATA);
 }
 

@@ -64,9 +64,10 @@ constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
 // The record that a call fills.
 struct OutputFormat {
     size_t size = 0;  // in bytes; 0 if the call only changes something on the remote host
-    // Some calls also read a number from their record: the capacity of a list, or another argument, which is always 1.
-    uint32_t input = 0;      // this number, or 0 if there is none
-    size_t inputOffset = 0;  // offset of this number in the record
+    // The caller of some functions must write a number into the record before the call: the capacity of a list, or
+    // another argument, which is always 1.
+    uint32_t initialNumber = 0;      // this number, or 0 if there is none
+    size_t initialNumberOffset = 0;  // offset of this number in the record
 };
 
 // Converts to a pointer to any record, so that each call in the table can use it as its output.
@@ -231,15 +232,15 @@ protected:
     Result call(const Row& row, std::optional<HBA_NAME> otherHost = {}) const
     {
         std::vector<uint8_t> out(row.out.size);
-        if (row.out.input)
-            storeLe(&out[row.out.inputOffset], row.out.input);
+        if (row.out.initialNumber)
+            storeLe(&out[row.out.initialNumberOffset], row.out.initialNumber);
         const RM_STATUS status = row.call(otherHost.value_or(host), row.port, {out.data()});
         return {status, std::move(out)};
     }
 
     static bool readsData(const Row& row) { return row.out.size != 0; }
     // The capacity of a list is always above 1 in the table. Other numbers that a call reads from its record are 1.
-    static bool readsList(const Row& row) { return row.out.input > 1; }
+    static bool readsList(const Row& row) { return row.out.initialNumber > 1; }
     static std::string formatOpcode(const Row& row)
     {
         return (testing::Message() << std::hex << row.opcode).GetString();
@@ -290,11 +291,12 @@ TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
     }
 }
 
-TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
+TEST_F(CnaWire, RefusedAndUnknownRequestsAreFailures)
 {
+    const Refusal withoutStatus = {};
     // Returns the expected status if the agent does not support the request. For most requests, this is the general
-    // error. The functions for the requests in the list NEWER return RM_STATUS_ERROR_NOT_SUPPORTED. RRM_SetAriFuncs()
-    // is an exception.
+    // error. The functions for the requests in the list NEWER return RM_STATUS_ERROR_NOT_SUPPORTED, and
+    // RRM_SetAriFuncs() returns RM_STATUS_ERROR_INTERNAL_CALL.
     const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
         constexpr uint16_t SET_PHY_SPEED = 0x12D, VIRTUAL_FUNCTION_PROPERTIES = 0x502, PERSONALITIES = 0x455,
                            CHANGE_PERSONALITY = 0x456, SET_PROTOCOLS = 0x702, SET_LINK_CONFIGURATION = 0x740,
@@ -311,7 +313,7 @@ TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
     agent.sendOrder(formatRefuseOrder(opcodes::IPV4_SETTINGS, {.reason = REASON_UNKNOWN_COMMAND}));
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.functionName);
-        agent.sendOrder(formatRefuseOrder(formatOpcode(row), {}));
+        agent.sendOrder(formatRefuseOrder(formatOpcode(row), withoutStatus));
         EXPECT_EQ(call(row).status, RM_STATUS_ERROR);
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.reason = REASON_UNKNOWN_COMMAND}));
         EXPECT_EQ(call(row).status, getStatusOfUnknownRequest(row.opcode));
@@ -350,7 +352,8 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FOUND_FORWARDERS,
                                                   PAYLOAD_MARK + forwarderCount + activeForwarderCount + forwarder));
 
-    constexpr size_t LONGEST_WITHOUT_DATA = 7;  // a payload of up to 7 bytes contains no complete data
+    // A payload of up to 7 bytes contains no complete data. So the call must fail, even if its result looks right.
+    constexpr size_t LONGEST_WITHOUT_DATA = 7;
     for (const Row& row : ROWS) {
         if (!readsData(row))
             continue;
@@ -359,7 +362,7 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
         const Result whole = call(row);
         ASSERT_EQ(whole.status, RM_STATUS_OK);
 
-        // Replies with shorter payloads
+        // Replies with shorter payloads. The lengths are samples. Many of them are short, because most records are.
         for (const size_t payload : {4, 7, 8, 11, 12, 16, 19, 20, 27, 28, 39, 100, 530, 1300, 2455, 6000}) {
             agent.sendOrder("length " + std::to_string(getHeaderSize(row) + payload));
             const Result cut = call(row);
@@ -381,7 +384,8 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
     // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.
     constexpr RM_STATUS ANY_STATUS = 0x55;
     constexpr size_t LONG_REPLY = 15000;
-    constexpr size_t INCOMPLETE_PREAMBLE = CT_PREAMBLE_SIZE - 1;  // the reply ends before the vendor byte
+    constexpr size_t INCOMPLETE_PREAMBLE = CT_PREAMBLE_SIZE - 1;     // the reply ends before the vendor byte
+    constexpr size_t WITHIN_FIRST_WORD = 3, WITHIN_SECOND_WORD = 7;  // where a payload ends
     for (const Row& row : ROWS) {
         if (readsData(row))
             continue;
@@ -397,8 +401,8 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
         const std::string accept =
             header == CT_GS3_HEADER_SIZE ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
         agent.replyNormally();
-        agent.sendOrder("reply " + formatOpcode(row) + " " + formatHex(parseHex(accept)) + formatZeros(header));
-        for (const size_t length : {header, header + 3, header + 7})
+        agent.sendOrder("reply " + formatOpcode(row) + " " + removeBlanks(accept) + formatZeros(header));
+        for (const size_t length : {header, header + WITHIN_FIRST_WORD, header + WITHIN_SECOND_WORD})
             EXPECT_THAT(readStatusWithReplyOf(length), testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR_BAD_DATA))
                 << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), RM_STATUS_OK);
@@ -406,7 +410,7 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
         // The agent refuses the request.
         agent.replyNormally();
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
-        for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + 7})
+        for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + WITHIN_SECOND_WORD})
             EXPECT_NE(readStatusWithReplyOf(length), RM_STATUS_OK) << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), ANY_STATUS);
     }
@@ -425,8 +429,8 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             const Result result = call(row);
             if (result.status == RM_STATUS_OK && readsList(row)) {
                 // The call has replaced the capacity of the list by the number of entries.
-                const uint32_t capacity = row.out.input;
-                const auto count = loadLe<uint32_t>(&result.out[row.out.inputOffset]);
+                const uint32_t capacity = row.out.initialNumber;
+                const auto count = loadLe<uint32_t>(&result.out[row.out.initialNumberOffset]);
                 EXPECT_LE(count, capacity) << row.functionName << ", with " << surplus << " entries too many";
             }
         }
@@ -458,7 +462,7 @@ TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
         const RM_STATUS status = row.call(host, row.port, {nullptr});
         // Some functions for lists return RM_STATUS_ERROR_NULL_BUFFER, and all other functions return
         // RM_STATUS_ERROR_INVALID_ARG.
-        const bool mayBeList = row.out.input != 0;  // the record of a list contains its capacity
+        const bool mayBeList = row.out.initialNumber != 0;  // the record of a list contains its capacity
         EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && mayBeList))
             << row.functionName << " returns the status " << status;
     }

@@ -54,8 +54,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     // 2. Calls with invalid arguments must send nothing.
     // 3. RM_Get_BC_EventLogConfigDataAll() reads the settings of a log from a reply.
     startRemoteHost();
-    const std::string portAndHost = formatHex(PORT) + formatHex(host), none = formatWord(0);
-    const std::string onlyNames = none + portAndHost;
+    const std::string portAndHost = formatHex(PORT) + formatHex(host), zeroWord = formatWord(0);
+    const std::string onlyNames = zeroWord + portAndHost;
     constexpr uint32_t NUMBER = 0x01020304;
     constexpr uint8_t STATE = 7, LEVEL = 8;
     uint8_t state = STATE, level = LEVEL;
@@ -89,9 +89,9 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         // An EFD dump contains the log of a converged adapter's processor. This payload begins with the flag for such a
         // dump (0xefd00000) and the mode 2. The last argument of the function has no effect.
         {[&] { return RM_GenerateEfdDump(host, PORT, 2, 9); }, opcodes::GENERATE_DUMP, "efd00002" + portAndHost},
-        {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, none + onlyNames},
+        {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, zeroWord + onlyNames},
         {[&] { return RM_GetDumpFile(host, PORT, "a"); }, opcodes::READ_FILE,
-         onlyNames + none + formatTextField("a", 256)},
+         onlyNames + zeroWord + formatTextField("a", 256)},
 
         {[&] { return RM_SetFWLog(host, PORT, 1, 4); }, SET_LOG_CAPTURE, "01040000" + portAndHost},
         {[&] { return RM_GetFWLog(host, PORT); }, SAVE_LOG, onlyNames, CT_GS4_HEADER_SIZE},
@@ -108,14 +108,14 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
          opcodes::SET_ADAPTER_ATTRIBUTE, onlyNames + formatWord(853) + formatWord(sizeof NUMBER) + "04030201",
          CT_GS4_HEADER_SIZE},
         {[&] { return RM_SetVNTagConfigInfo(host, PORT, &tags); }, opcodes::SET_VNTAG_FILE,
-         onlyNames + none + formatWord(sizeof "a_b.cfg") + formatTextField("a_b.cfg", 12), CT_GS4_HEADER_SIZE},
+         onlyNames + zeroWord + formatWord(sizeof "a_b.cfg") + formatTextField("a_b.cfg", 12), CT_GS4_HEADER_SIZE},
 
         {[&] { return RM_Get_BC_EventLogConfigDataAll(host, PORT, &config); }, opcodes::LOGGING_SETTINGS, onlyNames},
         {[&] { return RM_Set_BC_EventLogConfigDataModule(host, PORT, &module); }, opcodes::SET_LOG_MODULE,
          onlyNames + formatWord(1) + formatWord(2) + formatWord(3) + formatTextField("RAM", 8) + formatZeros(3 * 20) +
              formatTextField("Link", 32)},
         {[&] { return RM_Set_BC_EventLogTraceLevel(host, PORT, 5, 1, 2, 3, 4); }, opcodes::SET_LOG_LEVEL,
-         none + formatWord(5) + formatWord(1) + formatWord(2) + formatWord(3) + formatWord(4) + portAndHost},
+         zeroWord + formatWord(5) + formatWord(1) + formatWord(2) + formatWord(3) + formatWord(4) + portAndHost},
         {[&] { return RM_Set_BC_DefaultLoggingConfig(host, PORT); }, opcodes::RESTORE_LOGGING, onlyNames},
     };
     for (const auto& row : rows) {
@@ -148,7 +148,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
         constexpr size_t DIGITS_OF_RECORD = 2 * sizeof(RM_EVENTLOG_CONFIG_ALL);
         record.resize(DIGITS_OF_RECORD, '0');
-        return formatOrderToReplyWithPayload(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + none + record);
+        return formatOrderToReplyWithPayload(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + zeroWord + record);
     };
     agent->sendOrder(formatSettingsOrder(formatWord(64 + 1)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
@@ -293,7 +293,7 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
             << "the copy must be complete after a success, and unchanged after a failure";
     }
 
-    // The connection is closed within the reply.
+    // The agent closes the connection after it has sent 5000 bytes of a reply.
     agent->replyNormally();
     agent->sendOrder("cut 5000");
     EXPECT_NE(RM_GetDumpFile(agent->plainHost(), PORT, "numbers"), RM_STATUS_OK);
@@ -301,10 +301,10 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
 
     // The remote file is a link, which the agent does not follow.
     agent->replyNormally();
-    std::filesystem::create_symlink("numbers", getDumpPath("empty"));
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "link"), RM_STATUS_ERROR_FILE_NOT_FOUND);
 
     // The local file is a link to another file. The empty file replaces the link, and the other file does not change.
+    std::filesystem::create_symlink("numbers", getDumpPath("empty"));
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "empty"), RM_STATUS_OK);
     EXPECT_EQ(readDumpFile("empty"), "");
     EXPECT_EQ(readDumpFile("numbers"), "earlier");

@@ -106,13 +106,14 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
     // fields.
     //
     // These are the parts of the payloads.
-    const std::string none = formatWord(0);
+    const std::string zeroWord = formatWord(0);
     // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
     // last field, isNvme, is not sent.
-    const std::string type = formatWord(2), targetId = formatWord(9), fcpLun = "0000000000000102",
+    const std::string type = formatWord(2), deviceNameAndPathId = formatZeros(256 + 4), targetId = formatWord(9),
+                      lunAddressAndNames = formatZeros(28), fcpLun = "0000000000000102", luid = formatZeros(256),
                       nodeState = formatWord(NODE_STATE);
-    const std::string sentBinding = formatWord(1) + none + type + formatZeros(260) + targetId + formatZeros(28) +
-                                    fcpLun + formatZeros(256) + nodeState;
+    const std::string sentBinding = formatWord(1) + zeroWord + type + deviceNameAndPathId + targetId +
+                                    lunAddressAndNames + fcpLun + luid + nodeState;
     // A LUN is sent as it is in the memory of this host, where the lowest byte comes first.
     constexpr uint64_t LUN = 0x2C41;
     const std::string sentLun = "412c000000000000";
@@ -128,15 +129,15 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
         {[&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED | BIND_NOW, bindings.get()); },
          opcodes::SET_BINDINGS, 700, formatWord(3) + portAndHost + sentBinding},
         {[&] { return RRM_RemovePersistentBinding(host, PORT, bindings.get()); }, "173", 700,
-         none + portAndHost + sentBinding},
-        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, "174", 128, none + portAndHost},
-        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, "175", 128, none + portAndHost},
+         zeroWord + portAndHost + sentBinding},
+        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, "174", 128, zeroWord + portAndHost},
+        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, "175", 128, zeroWord + portAndHost},
         {[&] { return RRM_SetBindingSupport(host, PORT, 0x1002); }, opcodes::SET_BINDING_SUPPORT, 132,
-         none + formatWord(0x1002) + portAndHost},
-        {[&] { return RRM_GetRangeValue(host, PORT, &range); }, opcodes::TARGET_ID_RANGE, 128, none + portAndHost},
-        {[&] { return RRM_AutoPBState(host, PORT, &number); }, opcodes::AUTOMATIC_BINDING, 128, none + portAndHost},
+         zeroWord + formatWord(0x1002) + portAndHost},
+        {[&] { return RRM_GetRangeValue(host, PORT, &range); }, opcodes::TARGET_ID_RANGE, 128, zeroWord + portAndHost},
+        {[&] { return RRM_AutoPBState(host, PORT, &number); }, opcodes::AUTOMATIC_BINDING, 128, zeroWord + portAndHost},
         {[&] { return RRM_AutoPBConfigure(host, PORT, 2); }, opcodes::SET_AUTOMATIC_BINDING, 132,
-         none + formatWord(2) + portAndHost},
+         zeroWord + formatWord(2) + portAndHost},
     });
 
     // SCSI commands
@@ -146,19 +147,19 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
          },
          opcodes::TARGET_MAPPING, 136, formatZeros(12) + portAndHost},
         {[&] { return RRM_ScsiReportLUNs(host, PORT, target, data, sizeof data, sense, SENSE_SIZE); },
-         opcodes::SCSI_REPORT_LUNS, 136, none + portAndHost + sentTarget},
+         opcodes::SCSI_REPORT_LUNS, 136, zeroWord + portAndHost + sentTarget},
         {[&] { return RRM_ScsiInquiry(host, PORT, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
-         opcodes::SCSI_INQUIRY, 144, none + sentLun + portAndHost + sentTarget},
+         opcodes::SCSI_INQUIRY, 144, zeroWord + sentLun + portAndHost + sentTarget},
         {[&] { return RRM_ScsiReadCapacity(host, PORT, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
-         opcodes::SCSI_READ_CAPACITY, 144, none + sentLun + portAndHost + sentTarget},
+         opcodes::SCSI_READ_CAPACITY, 144, zeroWord + sentLun + portAndHost + sentTarget},
         {[&] { return RRM_VpScsiReportLUNs(host, PORT, virtualPort, target, data, sizeof data, sense, SENSE_SIZE); },
-         opcodes::VIRTUAL_SCSI_REPORT_LUNS, 144, none + portAndHost + virtualPortAndTarget},
+         opcodes::VIRTUAL_SCSI_REPORT_LUNS, 144, zeroWord + portAndHost + virtualPortAndTarget},
         {[&] { return RRM_VpScsiInquiry(host, PORT, virtualPort, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
-         opcodes::VIRTUAL_SCSI_INQUIRY, 152, none + sentLun + portAndHost + virtualPortAndTarget},
+         opcodes::VIRTUAL_SCSI_INQUIRY, 152, zeroWord + sentLun + portAndHost + virtualPortAndTarget},
         {[&] {
              return RRM_VpScsiReadCapacity(host, PORT, virtualPort, target, LUN, data, sizeof data, sense, SENSE_SIZE);
          },
-         opcodes::VIRTUAL_SCSI_READ_CAPACITY, 152, none + sentLun + portAndHost + virtualPortAndTarget},
+         opcodes::VIRTUAL_SCSI_READ_CAPACITY, 152, zeroWord + sentLun + portAndHost + virtualPortAndTarget},
     });
 
     // LUN masks and priorities
@@ -179,7 +180,7 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
              return RRM_GetOASLunList(host, PORT, virtualPort, target, 1,
                                       makeEntryList(&RM_OAS_LUN_LIST::count, 5).get());
          },
-         opcodes::LUN_PRIORITIES, 144, formatWord(1) + none + formatWord(5) + sentPort + virtualPortAndTarget},
+         opcodes::LUN_PRIORITIES, 144, formatWord(1) + zeroWord + formatWord(5) + sentPort + virtualPortAndTarget},
         // The second version sends little-endian numbers.
         {[&] {
              return RRM_GetOASLunListV2(host, PORT, virtualPort, target, 1,
@@ -199,9 +200,9 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
         {[&] { return RRM_SetNetbootParams(host, PORT, 1, "PXE"); }, opcodes::SET_NETWORK_BOOT, 144,
          formatWord(1) + formatTextField("PXE", 16) + portAndHost},
         {[&] { return RRM_SetNetbootParams(host, PORT, 0, nullptr); }, opcodes::SET_NETWORK_BOOT, 144,
-         none + formatTextField("", 16) + portAndHost},
+         zeroWord + formatTextField("", 16) + portAndHost},
         {[&] { return RRM_GetPriorityLevelList(host, PORT, &levels); }, opcodes::PRIORITY_LEVELS, 264,
-         none + portAndHost},
+         zeroWord + portAndHost},
     });
 }
 
@@ -231,12 +232,13 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
     // The request for a list contains the capacity, and then the beginning of the caller's list: the same capacity as a
-    // little-endian number, and the entities without their last word (see writeDhchapEntityList()). This list has space
-    // for two entities with two words each.
+    // little-endian number, and the entities without their last word. This looks like a mistake, but agents have always
+    // received lists in this form. This list has space for two entities with two words each.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
-    _RM_DHCHAP_STATE state{virtualPort, target, 9, 9};
+    constexpr uint8_t NOT_SENT = 9;
+    _RM_DHCHAP_STATE state{virtualPort, target, NOT_SENT, NOT_SENT};
     expectRequests({
         {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
          opcodes::DHCHAP_ENTITIES, SIZE, sentPort + sentList},
@@ -296,13 +298,13 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     // must send. The size is that of the header (104 bytes), the first word, and the fields. Some fields are larger
     // than their content: a list has space for at least one entry, and a control record has space for the longest
     // record.
-    const std::string none = formatWord(0);
+    const std::string zeroWord = formatWord(0);
 
     // Lists of routes
     const auto makeRouteList = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
     expectRequests({
         {[&] { return RRM_mplGetRouteList(host, PORT, makeRouteList().get()); }, opcodes::ROUTES, 268,
-         none + formatWord(2)},
+         zeroWord + formatWord(2)},
         {[&] { return RRM_mplGetRouteListCount(host, PORT, &number); }, opcodes::ROUTE_COUNT, 108, ""},
         {[&] { return RRM_mplGetFreeRouteList(host, PORT, makeRouteList().get()); }, opcodes::FREE_ROUTES, 264,
          formatWord(2)},
@@ -310,14 +312,16 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 
     // Lists of paths. The last argument selects between free paths (2) and exported paths (0).
     expectRequests({
-        {[&] { return RRM_mplGetPathList(host, PORT, paths.get()); }, opcodes::PATHS_OF_ROUTE, 344, none + sentPaths},
-        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 2); }, "194", 344, none + sentPaths},
+        {[&] { return RRM_mplGetPathList(host, PORT, paths.get()); }, opcodes::PATHS_OF_ROUTE, 344,
+         zeroWord + sentPaths},
+        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 2); }, "194", 344, zeroWord + sentPaths},
         {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 0); }, opcodes::EXPORTED_PATHS_OF_DEVICE, 344,
-         none + sentPaths},
+         zeroWord + sentPaths},
         {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 2); }, "195", 180, sentRoute},
         {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 0); },
          opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, 180, sentRoute},
-        {[&] { return RRM_mplGetFreePathList(host, PORT, paths.get()); }, opcodes::FREE_PATHS, 344, none + sentPaths},
+        {[&] { return RRM_mplGetFreePathList(host, PORT, paths.get()); }, opcodes::FREE_PATHS, 344,
+         zeroWord + sentPaths},
         {[&] { return RRM_mplGetFreePathListCount(host, PORT, &number); }, opcodes::FREE_PATH_COUNT, 108, ""},
     });
 
@@ -358,8 +362,8 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
         {[&] { return RRM_mplGetPathInfo(host, PORT, &route, &path, &info); }, opcodes::PATH_INFO, 252,
          sentRoute + sentPath},
         {[&] { return RRM_mplGetExportedPaths(host, PORT, paths.get()); }, opcodes::EXPORTED_PATHS, 344,
-         none + sentPaths},
-        {[&] { return RRM_mplExportPaths(host, PORT, paths.get()); }, opcodes::EXPORT_PATHS, 344, none + sentPaths},
+         zeroWord + sentPaths},
+        {[&] { return RRM_mplExportPaths(host, PORT, paths.get()); }, opcodes::EXPORT_PATHS, 344, zeroWord + sentPaths},
         {[&] { return RRM_mplImportPaths(host, PORT, makeEntryList(&mplPathList::pathCount, 0).get()); },
          opcodes::IMPORT_PATHS, 344, ""},
     });
@@ -368,8 +372,8 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     const std::string portInReversedWords = "d0020010 030201f0";
     const std::string longestName(31, 'D');
     mplCfgParamEntry params[3];
+    uint32_t paramCount = std::size(params);
     HBA_NAME name;
-    word = std::size(params);
     expectRequests({
         {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, opcodes::MULTIPATH_DRIVER_KIND, 112, ""},
         {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, MOST_PORTS).get()); },
@@ -382,7 +386,7 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
          formatWord(5) + formatHex(":0:2") + "000000" + formatHex("1")},
         {[&] { return RRM_getUdevDeviceName(host, PORT, longestName.c_str(), data); }, opcodes::UDEV_NAME, 144,
          formatWord(31) + formatHex(std::string(28, 'D')) + "00" + formatHex("DDD")},
-        {[&] { return RRM_mplGetCfgParam(host, PORT, params, &word); }, opcodes::MULTIPATH_PARAMETERS, 112,
+        {[&] { return RRM_mplGetCfgParam(host, PORT, params, &paramCount); }, opcodes::MULTIPATH_PARAMETERS, 112,
          formatWord(std::size(params))},
         {[&] { return RRM_mplSetCfgParam(host, PORT, 255, 7); }, "1ab", 116, formatWord(255) + formatWord(7)},
     });
@@ -409,6 +413,7 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
          RM_STATUS_ERROR_SET_PBIND},
         {"too many bindings for a request", [&] { return setEmptyBindings(MOST_BINDINGS + 1); }, NO_REQUEST,
          RM_STATUS_ERROR_INVALID_ARG},
+        // The status in the refusal shows that this request was sent.
         {"as many bindings as fit into a request", [&] { return setEmptyBindings(MOST_BINDINGS); },
          formatRefuseOrder(opcodes::SET_BINDINGS, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}),
          RM_STATUS_ERROR_WWN_FORMAT},
@@ -469,8 +474,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         return formatRefuseOrder(opcode, {.reason = reason,
                                           .explanation = explanation,
                                           .vendorByte = CHECK_CONDITION,
-                                          // The reply ends after this word. So its position decides how long the
-                                          // sense data are. Its value does not matter.
+                                          // The sense data end with this word. Only its position matters.
                                           .statusWord = 1,
                                           .statusWordPosition = DATA_POSITION + senseSize - 4});
     };
@@ -604,6 +608,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     // list in chunks. Each reply contains an unused word, the position of the chunk in the list, and the chunk. The
     // caller's list has space for two routes.
     constexpr size_t ROUTE_SIZE = 148;
+    const std::string zeroWord = formatWord(0), emptyRoute = formatZeros(ROUTE_SIZE), surplusWord = formatWord(0);
     const Call readRoutes = [&] {
         return RRM_mplGetRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get());
     };
@@ -612,11 +617,12 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     };
     expectStatuses({
         {"more data than the list can contain", readRoutes,
-         formatChunkOrder(0, formatWord(2) + formatZeros(4 + 2 * ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
+         formatChunkOrder(0, formatWord(2) + zeroWord + emptyRoute + emptyRoute + surplusWord),
+         RM_STATUS_ERROR_BAD_DATA},
         {"more data than the number says", readRoutes,
-         formatChunkOrder(0, formatWord(1) + formatZeros(4 + ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
+         formatChunkOrder(0, formatWord(1) + zeroWord + emptyRoute + surplusWord), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk from another position than the requested one", readRoutes,
-         formatChunkOrder(4, formatWord(1) + formatZeros(4 + ROUTE_SIZE)), RM_STATUS_ERROR_BAD_DATA},
+         formatChunkOrder(4, formatWord(1) + zeroWord + emptyRoute), RM_STATUS_ERROR_BAD_DATA},
         {"the first chunk again instead of the next one", readRoutes,
          formatChunkOrder(0, formatWord(2) + formatZeros(100)), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk that ends within the header of the list", readRoutes, formatChunkOrder(0, formatZeros(4)),
@@ -624,7 +630,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         // The list of free routes is not sent in chunks, but in one reply.
         {"two free routes, of which one is missing",
          [&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
-         formatOrderToReplyWithPayload(opcodes::FREE_ROUTES, unused + formatWord(2) + formatZeros(4 + ROUTE_SIZE)),
+         formatOrderToReplyWithPayload(opcodes::FREE_ROUTES, unused + formatWord(2) + zeroWord + emptyRoute),
          RM_STATUS_ERROR_BAD_DATA},
     });
 
@@ -648,7 +654,8 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         {"two types, of which one is missing", [&] { return readTypes(host); }, formatTypesOrder(2, 1),
          RM_STATUS_ERROR_BAD_DATA},
         {"an incomplete entry", [&] { return readTypes(host); },
-         formatOrderToReplyWithPayload(opcodes::CONTROL_TYPES, formatZeros(8 + HEADER_SIZE + TYPE_SIZE - 4)),
+         formatOrderToReplyWithPayload(opcodes::CONTROL_TYPES,
+                                       unused + formatWord(0) + formatZeros(HEADER_SIZE) + formatZeros(TYPE_SIZE - 4)),
          RM_STATUS_ERROR_BAD_DATA},
         {"a host without an agent", [&] { return readTypes(HOST_WITHOUT_AGENT); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
@@ -659,6 +666,8 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     constexpr uint32_t MOST_PATHS_OF_ROUTE = 8;
     constexpr uint32_t MOST_EXPORTED_PATHS = 106;  // a request has at most 16383 bytes, and a path has 152
     constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
+    // The record begins with its type, which is a word.
+    const std::string type1 = formatWord(1), restWithoutLastWord = formatZeros(CONTROL_SIZE_OF_TYPE_1 - 4 - 4);
     constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
     mplRouteControl control{};
     expectStatuses({
@@ -681,9 +690,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_BAD_DATA},
         {"a reply whose control record of type 1 is one word too short",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_SIZE_OF_TYPE_1); },
-         formatOrderToReplyWithPayload(
-             opcodes::ROUTE_CONTROL,
-             unused + formatWord(1) + formatZeros(CONTROL_SIZE_OF_TYPE_1 - 2 * sizeof(uint32_t))),
+         formatOrderToReplyWithPayload(opcodes::ROUTE_CONTROL, unused + type1 + restWithoutLastWord),
          RM_STATUS_ERROR_BAD_DATA},
         {"an interval that is too long", [&] { return RRM_mplSetCfgParam(host, PORT, 0, LONGEST_INTERVAL + 1); },
          NO_REQUEST, RM_STATUS_ERROR},
@@ -724,14 +731,15 @@ TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
     const std::string headOfSecondChunk = formatWord(0) + formatWord(SECOND_CHUNK);
 
-    // The second chunk is empty.
+    // The second chunk is empty. The last order makes the agent reply normally to the first request, and then send the
+    // empty chunk.
     agent.sendOrder("routes " + std::to_string(ROUTES));
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ROUTES, headOfSecondChunk));
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
     // The second chunk contains 10 bytes, but only the first 8 bytes are complete words. So the third request begins
-    // after these 8 bytes.
+    // after these 8 bytes. The last two orders make the agent send this chunk only once, as its second reply.
     agent.replyNormally();
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ROUTES, headOfSecondChunk + formatZeros(10)));
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));

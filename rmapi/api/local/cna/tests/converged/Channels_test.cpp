@@ -292,10 +292,9 @@ TEST_F(LocalChannels, KeepProtocolsThatCannotBeChanged)
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 {
-    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed. The request contains
-    // the VLANs of all channels, so the library also writes the old VLANs of the other NIC channels: 101 for the first
-    // one, and 0 for the last one, which has no VLAN. The second channel is not a NIC. The library only enables its
-    // link.
+    // The VLAN of the third channel is changed to 300. This channel belongs to the network interface "backup-network0".
+    // The library writes the VLANs of all NIC channels again: 101 for the first channel, and 0 for the last channel.
+    // The second channel is not a NIC. The library only enables its link.
     RM_CHANNEL_PORT_INFO info = readChannels();
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
@@ -314,7 +313,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 
     // In mode vNIC1, the inner VLAN matters. The first channel belongs to the interface "enp33s0f0".
     setCurrentMode("vNIC1");
-    info = readChannels();
+    info = readChannels();  // also selects all settings that can be written in this mode
     info.channels[0].innerVlanId = 302;
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "ifdown enp33s0f0\nifup enp33s0f0\n");
@@ -338,14 +337,14 @@ TEST_F(LocalChannels, ReportEachFailureOfTheManagementService)
     // Make two changes many times. Each time, a different call to the management service fails. A change that reports
     // success must be complete. A change that reports a failure must succeed when it is made again.
 
-    // The first change removes the bandwidth of the first channel, and gives it to the second channel. The second
-    // channel also gets another protocol and another VLAN.
+    // The first change removes the bandwidth of the first channel, and gives the second channel between 90 % and 95 %.
+    // The second channel also gets another protocol and another VLAN.
     RM_CHANNEL_PORT_INFO info = makeBandwidths({{0, 0}, {90, 95}});
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
     info.channels[1].lpvid = 7;
-    // With two channels instead of four, the change needs fewer calls, and the test takes less time. In the mode VOZ,
-    // the library does not have to restart the network interface after a change of the VLAN.
+    // Removes the last two of the four channels, so that the change needs fewer calls, and the test takes less time. In
+    // the mode VOZ, the library does not have to restart the network interface after a change of the VLAN.
     const auto keepOnlyTwoChannels = [&] {
         service::Node& list = service.at(converged::PORT).at("ChannelManagement");
         list.remove(list.at("Channel3"));

@@ -19,7 +19,7 @@ TEST_F(LocalDcbGroupsSweep, ReportsEachFailureOfTheManagementService)
     const RM_CEE_PG_SETTINGS allSettings{
         .Bandwidth = {90, 10}, .PriorityMembership = {0x8F, 0x50}, .PG15PriorityMembership = 0x20};
     testWithEachCallFailing(
-        NEWEST_PORT_PATH,
+        NODE_OF_ROCE_NIC,
         {{"priorities", [&] { return RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, priorities); }},
          {"bandwidths", [&] { return RM_CNA_SetPGBandwidth(LOCAL_HOST, ROCE_NIC, bandwidths); }},
          {"all settings", [&] { return RM_CNA_SetPGSetting(LOCAL_HOST, ROCE_NIC, &allSettings); }}});

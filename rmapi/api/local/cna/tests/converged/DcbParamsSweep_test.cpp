@@ -13,5 +13,5 @@ TEST_F(LocalDcbParamsSweep, ReportsAFailureOfEachPartOfTheSettings)
                                     .pgAdministered = {.Bandwidth = {90, 10}, .PriorityMembership = {0x8F, 0x70}},
                                     .tlvAdministered = {.entries = {ISCSI}}};
     testWithEachCallFailing(
-        NEWEST_PORT_PATH, {{"all settings", [&] { return RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &allSettings); }}});
+        NODE_OF_ROCE_NIC, {{"all settings", [&] { return RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &allSettings); }}});
 }

@@ -18,7 +18,7 @@ TEST_F(LocalDcbSweep, ReportsEachFailureOfTheManagementService)
     constexpr RM_CEE_APP_ENTRY ROCE = {.ProtocolID = 0x8915, .PriorityBitMap = 0x20};
     const RM_CEE_APP_TLV applications{.entries = {ISCSI, ROCE}};
     testWithEachCallFailing(
-        NEWEST_PORT_PATH, {{"LLDP", [&] { return RM_CNA_SetLldp(LOCAL_HOST, ROCE_NIC, &lldp); }},
+        NODE_OF_ROCE_NIC, {{"LLDP", [&] { return RM_CNA_SetLldp(LOCAL_HOST, ROCE_NIC, &lldp); }},
                            {"DCBX", [&] { return RM_CNA_SetDcbxPortVars(LOCAL_HOST, ROCE_NIC, &disabledDcbx); }},
                            {"priority flow control", [&] { return RM_CNA_SetPFC(LOCAL_HOST, ROCE_NIC, &flowControl); }},
                            {"congestion notification",

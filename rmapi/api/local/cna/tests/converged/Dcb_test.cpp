@@ -120,7 +120,8 @@ TEST_F(LocalDcb, ReadsAllSettings)
     const GroupValues priorities = {0xE7, 0x08, 0x10};
     EXPECT_EQ(values, priorities);
 
-    // These functions refuse an unknown selector, and leave the caller's values unchanged.
+    // The internal functions (RIZ_) also refuse an unknown selector, and leave the caller's values unchanged. The
+    // public functions (RM_) would not call them with such a selector.
     constexpr uint8_t UNKNOWN_SELECTOR = 3;
     EXPECT_EQ(RIZ_CNA_GetPGBandwidth(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
@@ -145,13 +146,13 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
     // The number of groups cannot be read. The administered settings then have a default, and the call succeeds.
     MalPgProps groups{};
     service.injectFault({.verb = "get", .name = "NumPGSupported"});
-    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), RM_STATUS_OK);
+    EXPECT_EQ(MAL_GetPGProperties(service.tag(NODE_OF_ROCE_NIC), &groups), RM_STATUS_OK);
     EXPECT_EQ(groups.admin.NumPGSupported, 8);
     EXPECT_EQ(groups.operational.NumPGSupported, 0);
 
     // The priorities of the unlimited group cannot be read. They have no default, so the call fails.
     service.injectFault({.verb = "get", .name = "PG15PriorityMembership", .times = 1});
-    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_GetPGProperties(service.tag(NODE_OF_ROCE_NIC), &groups), RM_STATUS_ERROR_MAL);
 
     // Two parts of the settings cannot be read. The call fails, but returns the other parts.
     RM_CEE_PARAMS all{};
@@ -183,7 +184,8 @@ TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "RxState=enabled TxState=disabled");
 
-    // One value is neither 0 nor 1. The call stops there, and does not write the settings that follow.
+    // One value is neither 0 nor 1. The call writes the settings in alphabetical order, and stops at this one. So it
+    // does not write TxState.
     lldp.SystemNameTLV = INVALID;
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(service.takeChanges(), "RxState=enabled");
@@ -324,9 +326,9 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
     // The library can propose settings for a port. The proposal depends on the applications of the port. Priorities are
     // bitmaps: 0x18 stands for the priorities 3 and 4. The arrays have one element for each priority group.
     //
-    // The first group has all priorities that no application uses. iSCSI and FCoE get a group of their own, with the
-    // same or twice the bandwidth of the first group. RoCE gets the unlimited group, but only if the port has neither
-    // iSCSI nor FCoE. Otherwise its priority remains in the first group.
+    // iSCSI and FCoE (with FIP) get a group of their own. All other priorities are in the first group. If the port has
+    // neither iSCSI nor FCoE, RoCE gets the unlimited group. Congestion notification is proposed only for the first
+    // version of RoCE.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()
@@ -410,7 +412,7 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
               toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_QCN, .bEnabled = 1, .bSync = 1}));
     EXPECT_EQ(qcn.operational.ReadyBitMap, 0x21u);
 
-    // The flags of the link partner are written to the port. The bitmaps cannot be written.
+    // Write other flags to the port. The record of the link partner contains such flags. The bitmaps cannot be written.
     EXPECT_EQ(RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn.third), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Enabled=yes Advertise=no Willing=yes");
 

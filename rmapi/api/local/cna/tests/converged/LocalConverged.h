@@ -8,8 +8,8 @@
 #include "simulation/testing/ModelTest.h"
 
 constexpr HBA_NAME LOCAL_HOST = {};
-// A port of the newest adapter, in the tree of the management service.
-constexpr char NEWEST_PORT_PATH[] = "Bandcore3/PortDiscoveryAndConfiguration1";
+// The port of ROCE_NIC, in the tree of the management service.
+constexpr char NODE_OF_ROCE_NIC[] = "Bandcore3/PortDiscoveryAndConfiguration1";
 
 class LocalConverged : public ModelTest {
 protected:

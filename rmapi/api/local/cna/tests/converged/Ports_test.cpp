@@ -134,7 +134,7 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
         sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
                           .times = row.failures,
                           .result = int(row.failure),
-                          .takesEffect = row.returnsData});
+                          .callTakesEffect = row.returnsData});
         EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), row.expectedStatus) << row.title;
     }
 

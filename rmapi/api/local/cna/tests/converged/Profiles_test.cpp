@@ -83,10 +83,11 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(config.MaxiSCSIPFCount, 2u);
     EXPECT_EQ(config.capabilities, uint32_t(CONFIG_STORAGE | CONFIG_CONCURRENT_STORAGE | CONFIG_ROCE));
 
-    // The flags of the profiles. Two groups of bits contain numbers of functions.
-    constexpr uint32_t LARGEST_FUNCTION_COUNT = 16 << 8, FUNCTION_COUNT = 8 << 2;
+    // The flags of the profiles. The adapter has 8 functions (in the bits from 2 on), and can have up to 16 functions
+    // (in the bits from 8 on).
+    constexpr uint32_t EIGHT_FUNCTIONS = 8 << 2, UP_TO_SIXTEEN_FUNCTIONS = 16 << 8;
     EXPECT_EQ(config.Active.flags, uint32_t(PROFILE_SRIOV_ENABLED));
-    EXPECT_EQ(config.Configured.flags, PROFILE_SRIOV_MIXED | LARGEST_FUNCTION_COUNT | FUNCTION_COUNT);
+    EXPECT_EQ(config.Configured.flags, PROFILE_SRIOV_MIXED | UP_TO_SIXTEEN_FUNCTIONS | EIGHT_FUNCTIONS);
 
     // The ports and functions of the profiles. Only the configured profile considers that a function is disabled.
     EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC iSCSI - - -");
@@ -104,8 +105,9 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
     EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
 
-    // It depends on the channel modes of the adapter which functions can be switched off. The first function of a port
-    // cannot be switched off if the adapter supports NPAR. Without channel modes, no function can be switched off.
+    // The flag OFF depends on the channel modes of the adapter. Until now, the rules of the mode QEV applied. In the
+    // first row, the rules of NPAR apply: the first function of the second port cannot be switched off either. Without
+    // channel modes, no function can be switched off.
     const struct {
         const char* channelModes;
         int flagsOfFirstFunction, flagsOfThirdFunction;
@@ -167,7 +169,7 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
     EXPECT_EQ(service.takeChanges(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
 
-    // The caller receives the corrected values.
+    // The caller receives the corrected values. At first, the second port had SR-IOV.
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJQEV);
     EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags & SRIOV_Enabled, 0);
 }
@@ -225,7 +227,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
     // With 8 functions, which have the numbers 0 to 7, the protocols of the other functions are removed.
-    // useAdditionalFunctions() gives protocols to the functions 7 and 11.
+    // useAdditionalFunctions() gives protocols to the last two functions of the second port, which have the numbers 7
+    // and 11.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
     // The text contains the protocols of the five functions of each port.
@@ -384,9 +387,9 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
     };
     const auto endNpar = [&] { return writeConfig(unchanged); };
 
-    // Removes most functions from the profiles. So a change of the number of functions makes fewer calls that can fail,
-    // and the test takes less time.
-    const auto removeMostFunctions = [&] {
+    // Configures 16 functions, so that setEightFunctions() can change this number. Then removes most functions from the
+    // profiles. So the change makes fewer calls that can fail, and the test takes less time.
+    const auto useSixteenFunctionsAndRemoveMost = [&] {
         useAdditionalFunctions();
         profiles().at("ActiveProfile").removeChildrenOfType("Port");
         configuredProfile().remove(configuredProfile().at("Port0"));
@@ -413,7 +416,7 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
         converged::NEWEST_ADAPTER,
         {{.title = "new profile", .operation = writeNewProfile},
          {.title = "end of NPAR", .operation = endNpar, .prepare = useNpar},
-         {.title = "number of functions", .operation = setEightFunctions, .prepare = removeMostFunctions},
+         {.title = "number of functions", .operation = setEightFunctions, .prepare = useSixteenFunctionsAndRemoveMost},
          {.title = "defaults", .operation = restoreDefaults},
          {.title = "protocols", .operation = selectProfile},
          {.title = "link configuration", .operation = setLinkConfiguration},
