@@ -20,7 +20,7 @@ struct ReceivedEvent {
 
     // Returns the data as a record of this type. Only RSCN events have another type than PortEventRecord.
     template <typename T = PortEventRecord>
-    T as() const
+    T getRecord() const
     {
         T value{};
         memcpy(&value, data.data(), std::min(sizeof value, data.size()));

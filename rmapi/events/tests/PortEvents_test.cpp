@@ -27,7 +27,7 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
         ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);
 
-    // The driver has created a dump. The callback must receive an event with the path of the dump. event.as() returns
+    // The driver has created a dump. The callback must receive an event with the path of the dump. event.getRecord() returns
     // the data of the event as a PortEventRecord.
     constexpr size_t RECORD_SIZE = 144;
     sim::notifyChange(port, sim::Change::Dump);
@@ -35,9 +35,9 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     EXPECT_EQ(event.port, wwpnOf(port));
     EXPECT_EQ(event.type, PORT_EVENT_DUMP);
     ASSERT_EQ(event.data.size(), RECORD_SIZE);
-    EXPECT_EQ(event.as().port, wwpnOf(port));
-    EXPECT_EQ(event.as().kind, PORT_DUMPED);
-    EXPECT_STREQ(event.as().text, "Driver Initiated dump has been collected at /opt/Dump");
+    EXPECT_EQ(event.getRecord().port, wwpnOf(port));
+    EXPECT_EQ(event.getRecord().kind, PORT_DUMPED);
+    EXPECT_STREQ(event.getRecord().text, "Driver Initiated dump has been collected at /opt/Dump");
 
     // The driver reports a temperature. The text of the event contains its severity.
     constexpr struct {
@@ -54,8 +54,8 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
         sim::notifyChange(port, sim::Change::Temperature, row.driverSeverity);
         event = waitForEvent().value();
         EXPECT_EQ(event.type, PORT_EVENT_TEMPERATURE);
-        EXPECT_EQ(event.as().kind, PORT_TEMPERATURE);
-        EXPECT_EQ(event.as().text, std::string("A dump has been collected at /opt/Dump due to ") + row.expectedText +
+        EXPECT_EQ(event.getRecord().kind, PORT_TEMPERATURE);
+        EXPECT_EQ(event.getRecord().text, std::string("A dump has been collected at /opt/Dump due to ") + row.expectedText +
                                        " temperature event");
     }
 

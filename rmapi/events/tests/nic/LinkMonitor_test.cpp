@@ -68,15 +68,15 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     EXPECT_EQ(down.port, nic(0));
     EXPECT_EQ(down.type, PORT_EVENT_LINK);
     EXPECT_EQ(down.data.size(), sizeof(PortEventRecord));
-    EXPECT_EQ(down.as().port, nic(0));
-    EXPECT_EQ(down.as().kind, PORT_DISCONNECTED);
-    EXPECT_STREQ(down.as().text, "Port Disconnected");
+    EXPECT_EQ(down.getRecord().port, nic(0));
+    EXPECT_EQ(down.getRecord().kind, PORT_DISCONNECTED);
+    EXPECT_STREQ(down.getRecord().text, "Port Disconnected");
 
     // A change of another link is reported immediately.
     m_links[1].setState("down");
     const ReceivedEvent other = waitForEvent().value();
     EXPECT_EQ(other.port, nic(1));
-    EXPECT_EQ(other.as().kind, PORT_DISCONNECTED);
+    EXPECT_EQ(other.getRecord().kind, PORT_DISCONNECTED);
 
     // Further changes of the first link are reported only after a second, as one event with the latest state. This is
     // not checked on a slow machine that needs more than a second for the changes.
@@ -86,8 +86,8 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     const bool isWithinSameSecond = std::chrono::steady_clock::now() - start < 1s;
     const ReceivedEvent up = waitForEvent().value();
     EXPECT_EQ(up.port, nic(0));
-    EXPECT_EQ(up.as().kind, PORT_CONNECTED);
-    EXPECT_STREQ(up.as().text, "Port Connected");
+    EXPECT_EQ(up.getRecord().kind, PORT_CONNECTED);
+    EXPECT_STREQ(up.getRecord().text, "Port Connected");
     EXPECT_GE(up.time - start, 1s);
     if (isWithinSameSecond) {
         EXPECT_FALSE(waitForEvent(100ms)) << "there must be no event for the states in between";
@@ -115,7 +115,7 @@ TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
     m_links[1].setState("up");
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
     m_links[1].setState("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
+    EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);
     EXPECT_FALSE(waitForEvent(100ms)) << "the change before the new start must not be reported";
 }
 
@@ -149,12 +149,12 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, registerAnew), RM_STATUS_OK);
     handle = m_registrations.handles[0];
     m_links[0].setState("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
+    EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);
 
     // The new callback also receives events. The new monitor has read the first state of the link from the simulated
     // management service, which always reports "up". So the change to "up" is no event, only the change to "down".
     m_links[0].setState("up");
     m_links[0].setState("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
+    EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);
     EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
 }
