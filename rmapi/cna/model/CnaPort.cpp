@@ -8,9 +8,11 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN.
+    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. No attribute
+    // uses the elements 4, 7 and 33.
     constexpr size_t STATISTIC_825 = 5;  // the value of the attribute CnaPortStat825
-    constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, STATISTIC_825};
+    constexpr size_t INITIALLY_ZERO[] = {
+        PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, STATISTIC_825, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)
         m_Properties[word] = 0;

@@ -207,9 +207,10 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
             return RM_STATUS_ERROR_MEMORY;
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
         status = readMemoryArea(board, address, area.get(), size);
-        const auto bothEntryWords = loadLe<uint64_t>(entryWords);  // the record begins with them
-        if (status == RM_STATUS_OK)
+        if (status == RM_STATUS_OK) {
+            const auto bothEntryWords = loadLe<uint64_t>(entryWords);  // the record begins with them
             status = write(records, area.get(), size, bothEntryWords, NO_SWAP);
+        }
     }
 }
 

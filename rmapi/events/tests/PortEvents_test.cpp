@@ -27,8 +27,8 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
         ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);
 
-    // The driver has created a dump. The callback must receive an event with the path of the dump. event.getRecord() returns
-    // the data of the event as a PortEventRecord.
+    // The driver has created a dump. The callback must receive an event with the path of the dump. event.getRecord()
+    // returns the data of the event as a PortEventRecord.
     constexpr size_t RECORD_SIZE = 144;
     sim::notifyChange(port, sim::Change::Dump);
     ReceivedEvent event = waitForEvent().value();
@@ -55,8 +55,8 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
         event = waitForEvent().value();
         EXPECT_EQ(event.type, PORT_EVENT_TEMPERATURE);
         EXPECT_EQ(event.getRecord().kind, PORT_TEMPERATURE);
-        EXPECT_EQ(event.getRecord().text, std::string("A dump has been collected at /opt/Dump due to ") + row.expectedText +
-                                       " temperature event");
+        EXPECT_EQ(event.getRecord().text, std::string("A dump has been collected at /opt/Dump due to ") +
+                                              row.expectedText + " temperature event");
     }
 
     // The fabric reports a change (an RSCN). Its first byte is 5: the last two bits are the address format (1), and the
@@ -65,7 +65,7 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     event = waitForEvent().value();
     EXPECT_EQ(event.type, PORT_EVENT_RSCN);
     ASSERT_EQ(event.data.size(), sizeof(_RSCN_EVENT));
-    const auto rscn = event.as<_RSCN_EVENT>();
+    const auto rscn = event.getRecord<_RSCN_EVENT>();
     EXPECT_EQ(rscn.domain, 1);
     EXPECT_EQ(rscn.area, 2);
     EXPECT_EQ(rscn.port, 3);

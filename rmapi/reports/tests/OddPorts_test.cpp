@@ -26,20 +26,18 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
     EXPECT_THAT(rows[1].cells, SizeIs(USUAL_CELLS + ADDITIONAL_COUNTERS));
 
     // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on. ReadKBCount and
-    // WriteKBCount are such counters divided by 1024. WriteIOCount is the sum of the first 16 counters, and ReadIOCount
-    // is the sum of the next 16. The counter after them is the number of all other commands. So TotalIOCount is the sum
-    // of the first 33 counters.
-    const auto addUpCounters = [](uint64_t first, uint64_t last) {
-        uint64_t sum = 0;
-        for (uint64_t number = first; number <= last; ++number)
-            sum += 0x100000000 + number;
-        return std::to_string(sum);
-    };
+    // WriteKBCount are such counters divided by 1024.
+    //
+    // WriteIOCount is the sum of the first 16 counters, and ReadIOCount is the sum of the next 16. The counter after
+    // them is the number of all other commands. So TotalIOCount is the sum of the first 33 counters.
+    //
     // The 32-bit counters have the values 101, 102 and so on. The report shows them in another order.
     EXPECT_THAT(
         rows[1].listFrom("ReadKBCount"),
-        ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304", "ReadIOCount=" + addUpCounters(17, 32),
-                    "WriteIOCount=" + addUpCounters(1, 16), "TotalIOCount=" + addUpCounters(1, 33),
+        ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304",
+                    "ReadIOCount=68719477128",    // 16 * 0x100000000 + (17 + 18 + ... + 32)
+                    "WriteIOCount=68719476872",   // 16 * 0x100000000 + (1 + 2 + ... + 16)
+                    "TotalIOCount=141733921329",  // 33 * 0x100000000 + (1 + 2 + ... + 33)
                     "DroppedIOCount=103", "OutstandingIOCount=105", "QueuOverFlowCount=104", "BufferFullCount=110",
                     "AbortedIOCount=109", "ScsiStatusErrors=111", "ScsiQueueFullErrors=112", "ScsiSenseErrors=115",
                     "ScsiResidualOver=113", "ScsiResidualUnder=114"));

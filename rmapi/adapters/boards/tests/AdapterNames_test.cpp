@@ -221,7 +221,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
     // different call fails. After each repetition, testWithEachCallFailing() itself checks that the port is online.
     int failedChanges = 0, expectedFailures = 0;
-    std::string changesOfEachAdapter;  // the number of failed changes for each adapter and mode
+    std::string changesOfEachAdapter;  // the real and the expected number of failed changes for each adapter and mode
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
@@ -238,9 +238,11 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
                     << "the status " << status << " must say whether the adapter has the new names";
                 failedChanges += status != RM_STATUS_OK;
             });
-            expectedFailures += countCallsWithoutRepetition(port, mode);
+            const int expected = countCallsWithoutRepetition(port, mode);
+            expectedFailures += expected;
             changesOfEachAdapter += std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " +
-                                    std::to_string(failedChanges - previousFailures);
+                                    std::to_string(failedChanges - previousFailures) + ", expected " +
+                                    std::to_string(expected);
         }
 
         // If ReadAdapterWWN() reports success, it must return the right names.

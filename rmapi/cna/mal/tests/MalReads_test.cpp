@@ -242,7 +242,7 @@ TEST_F(MalReads, ReadsThePropertiesAndTheStateOfAPort)
         int32_t state;
     } cases[] = {
         {"DISABLED", RM_STATUS_OK, MAL_DISABLED},           {"Enabled", RM_STATUS_OK, MAL_ENABLED},
-        {"not supported", RM_STATUS_OK, MAL_STATE_UNKNOWN}, {NODE_ITSELF, RM_STATUS_OK, MAL_STATE_UNKNOWN},
+        {"not supported", RM_STATUS_OK, MAL_STATE_UNKNOWN}, {"", RM_STATUS_OK, MAL_STATE_UNKNOWN},
         {"Testing", RM_STATUS_ERROR_MAL, UNCHANGED_STATE},
     };
     char link[MAL_TEXT_SIZE];

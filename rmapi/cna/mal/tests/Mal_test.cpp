@@ -193,7 +193,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
     EXPECT_EQ(calls.tag, AllCalls::OLD_TAG);
     EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
     EXPECT_STREQ(calls.value, "unread");
-    EXPECT_EQ(calls.code, MAL_NO_CODE);
+    EXPECT_EQ(calls.code, -1);  // the value of MAL_NO_CODE
     EXPECT_STREQ(calls.serviceVersion, "unread");
 
     // Two functions that calls.run() does not call

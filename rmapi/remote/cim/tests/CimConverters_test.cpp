@@ -240,8 +240,7 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                              LinkStatusCount88};
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
     const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
-    // The first element of `tags` is not written, but the element for the two counters of 32 bits is written as two.
-    constexpr size_t COUNTERS = std::size(tags) - 1 + 1;
+    constexpr size_t COUNTERS = 28 + 2;                // 28 counters of 64 bits, and two of 32 bits
     constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;  // an entry contains a tag, a length and a value of 8 bytes
     EXPECT_EQ(block.used, COUNT_SIZE + COUNTERS * ENTRY_SIZE);
     for (const uint16_t tag : block.tags())
