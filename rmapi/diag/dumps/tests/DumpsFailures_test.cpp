@@ -43,7 +43,7 @@ public:
                 return "no event has arrived";
             if (event->type == PORT_EVENT_RSCN)
                 return texts;
-            texts += event->as().text + std::string("\n");
+            texts += event->getRecord().text + std::string("\n");
         }
     }
 
