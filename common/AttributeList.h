@@ -37,7 +37,7 @@ char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length);
 class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
-    // Creates a writer that stores the number of entries in a separate variable, and not before the entries. `size` and
+    // Creates a writer that stores the number of entries in *count, and not at the beginning of the list. `size` and
     // listLength() still refer to the whole list. So pass the size of the buffer for the entries plus
     // ATTRIBUTE_COUNT_SIZE.
     AttributeWriter(uint32_t* count, void* entries, uint32_t size);

@@ -72,8 +72,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         if (!entry || fstat(entry.get(), &status) != 0)
             break;
         const bool isLink = S_ISLNK(status.st_mode);
-        // This includes a link at the end of the path, even if it would not be followed. So the caller gets the same
-        // error for every path with such a link.
+        // A link of another user is refused even at the end of the path, where the caller may not want to follow it. So
+        // the caller gets the same error for every path that contains such a link.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
             return createResolvePathFailure(EACCES, /* isLinkOfOtherUser */ true);

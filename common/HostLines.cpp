@@ -24,8 +24,8 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The commas divide the line into parts. Each field is one part. Only the last field, the password, can have
-    // several parts, because it may contain commas.
+    // The commas divide the line into parts. The last field, the password, may contain commas, and then has several
+    // parts. Each other field is one part.
     //
     // No part may be empty, except for the name space. But do not check more than the first 8 parts: existing lines can
     // have a password such as "a,b,c,d,,e", and they must remain valid.

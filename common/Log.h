@@ -60,7 +60,6 @@ inline bool isTracing(uint32_t bits)
     return __builtin_expect((Options.traceFlags & bits) != 0, 0);
 }
 
-// Prints a message to standard output.
 RM_API void rm_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // The functions below do nothing if the stream is null. They flush the stream, so that no message is lost if the
 // process dies.
@@ -82,8 +81,8 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
     } while (0)
 
 // When the library is started, it calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile()
-// has opened rm.conf and returned 1. OpenLogFile() can be called again. LogFp then remains the same stream, so that
-// other threads can continue to write to it.
+// has opened rm.conf and returned 1. If the library is started again, OpenLogFile() opens the new log file with the
+// same stream (LogFp), because other threads may still write to this stream.
 void restoreDefaultOptions();  // sets all members of Options to their defaults
 int OpenIniFile();
 void ProcessIniFile();  // reads rm.conf into Options

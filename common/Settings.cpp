@@ -21,8 +21,8 @@
 
 static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settings file that setKeyValue() creates
 
-// The settings note is a copy of some settings, which only root can write (see SettingsNote.h). It exists as long as
-// members of the management groups can write the settings files. Root then reads these settings from the note.
+// The settings note is a file with copies of some settings. Only root can write this file (see SettingsNote.h). While
+// members of the management groups can write the settings files, root reads these settings from the note.
 enum class SettingSource { SettingsFile, SettingsNote, Unreadable };
 
 // Returns the file from which root must read this setting. If this is the settings note, `note` receives its content.
@@ -71,15 +71,15 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     return RM_STATUS_OK;
 }
 
-// Returns the content of a settings file with a new line at its end. editSettingsFile() calls this function.
+// Returns the content of a settings file after the line has been appended. editSettingsFile() calls this function.
 static std::string appendSetting(std::string content, std::string_view /* key */, std::string_view line, char)
 {
     return appendLine(std::move(content), line);
 }
 
-// Returns the content of the settings note with the new line, but only if the key had no value before. The note is
-// root's copy of some settings, and has only one line for each key (see SettingsNote.h). editSettingsFile() calls this
-// function.
+// Returns the content of the settings note after the line has replaced the old line of the key. But if the key already
+// had a value, the note does not change. The note is root's copy of some settings, and has only one line for each key
+// (see SettingsNote.h). editSettingsFile() calls this function.
 static std::string setInNoteIfUnset(std::string note, std::string_view key, std::string_view line, char)
 {
     const bool isUnset = findValue(note, key) == "";
@@ -103,7 +103,8 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 // ---- The main settings file
 
 // A setting in the main settings file. If it has no value, the function that reads it writes the default to the file.
-// The messages are part of the output of the product. So they keep their texts, even if a text names another function.
+// The messages are part of the output of the product. So their texts must not change, even if a text contains a wrong
+// function name.
 struct Setting {
     const char* key;
     const char* defaultValue;
@@ -178,7 +179,7 @@ RM_STATUS getLogFilePath(char* path)
     return readSettingOrWriteDefault({.key = "LogFilePath",
                                       .defaultValue = LOG_FILE_PATH_DEFAULT,
                                       .readError = "getLogFilePath: call to getKeyValue failed\n",
-                                      // This text must not change, although the function has another name.
+                                      // The function name is wrong, but the text must not change (see Setting).
                                       .defaultWriteError = "getLogFileName: call to setKeyValue failed\n"},
                                      path);
 }
@@ -188,7 +189,7 @@ RM_STATUS getIniFilePath(char* path)
     return readSettingOrWriteDefault({.key = "ConfFilePath",
                                       .defaultValue = SETTINGS_DIR "rm.conf",
                                       .readError = "getIniFilePath: call to getKeyValue failed\n",
-                                      // This text must not change, although the function has another name.
+                                      // The function name is wrong, but the text must not change (see Setting).
                                       .defaultWriteError = "getIniFileName: call to setKeyValue failed\n"},
                                      path);
 }
@@ -318,8 +319,8 @@ static RM_STATUS writeSettingToMainFile(const char* key, const char* value, cons
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
-    // The texts of this message must not change. They name setKeyValue() if the key had no value, although this
-    // function always calls replaceKeyValue().
+    // This message is part of the output of the product, so its texts must not change. They name setKeyValue() if the
+    // key had no value, although this function always calls replaceKeyValue().
     if (status != RM_STATUS_OK)
         rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
     return status;

@@ -41,7 +41,8 @@ RM_API RM_STATUS getLogFilePath(char* path);
 RM_API RM_STATUS getIniFilePath(char* path);
 RM_API RM_STATUS getRepository(char* path);
 RM_API RM_STATUS getServerOperatingMode(uint32_t* enabled);
-// Reads the setting of secure management. getSecureEnabled() returns the mode that this process uses.
+// Reads whether secure management is enabled in the settings. This process may still use an older setting, which it
+// read when the library was started: see getSecureEnabled().
 RM_STATUS getSecurityMode_Lin(uint32_t* enabled);
 RM_API RM_STATUS getManagementHostMode(uint32_t* enabled);
 RM_API RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled);

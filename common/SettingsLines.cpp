@@ -97,9 +97,9 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
     return replaceSettingsFile(path, content, newFileMode);
 }
 
-// Changes the settings note if it exists and contains some of these settings. The note is a copy of some settings, from
-// which root reads them (see SettingsNote.h). oldNote receives its former content, or an empty text if the note does
-// not change.
+// Changes the settings note if it exists and contains some of these settings. The note is a file with copies of some
+// settings, and root reads these settings only from the note (see SettingsNote.h). oldNote receives the former content
+// of the note, or an empty text if the note does not change.
 static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> valuesInNote;

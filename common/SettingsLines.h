@@ -1,8 +1,8 @@
 // Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value.
 //
 // A line also sets the value of all longer keys that begin with its key. For example, the line "Log:x" sets the value
-// of the key "LogFilePath" to "x". This unusual rule belongs to the file format (see Settings.h). In this file, a line
-// "matches" a key if it sets the value of the key.
+// of the key "LogFilePath" to "x". This unusual rule belongs to the file format (see Settings.h). The comments below
+// say that a line "matches" a key if it sets the value of the key.
 #pragma once
 
 #include <optional>
@@ -31,8 +31,8 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
 std::string formatSettingsLine(const KeyValue& value, char separator = ':');
 std::string appendLine(std::string content, std::string_view line);
 // Returns the content after all lines that match the key have been replaced by the new line. If no line matches, the
-// new line is appended. If the new line is empty, the matching lines are removed. In a line that is longer than
-// MAX_SETTINGS_LINE_LENGTH, only those pieces of this length are replaced that match the key.
+// new line is appended. If the new line is empty, the matching lines are removed. A line that is longer than
+// MAX_SETTINGS_LINE_LENGTH counts as several lines of this length.
 std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
                                 char separator = ':');
 

@@ -12,7 +12,8 @@
 #include "common/locks/RootLock.h"
 
 namespace {
-// A setting that the settings note protects from changes by members of the management groups (see SettingsNote.h)
+// A setting of which root keeps its own copy in a file, the settings note (see SettingsNote.h). So if a member of the
+// management groups changes the setting, this has no effect on programs of root.
 struct ProtectedSetting {
     const char *file, *key;
 };
@@ -66,9 +67,9 @@ bool copySettingsToNote()
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Writes the values in the settings note back to their file. A member of the management groups may still have the old
-// file open, and could write to it later. So this function replaces the file by a new one, even if no setting has
-// changed.
+// Writes the protected settings from root's copy, the settings note, back to the settings file `file`. A member of the
+// management groups may still have the old file open, and could write to it later. So this function replaces the file
+// by a new one, even if no setting has changed.
 static bool restoreSettingsFromNote(const char* file)
 {
     const FileChangeLock lock(file);
@@ -82,8 +83,8 @@ static bool restoreSettingsFromNote(const char* file)
         if (strcmp(setting.file, file) != 0 || !isCopiedInSettingsNote(note, setting.key))
             continue;
         const std::string_view value = findValue(note, setting.key).value_or("");
-        // An empty value in the note means that the setting was missing when it was copied. An empty line removes the
-        // setting from the file.
+        // An empty value in the note means that the settings file did not contain the setting when the note was
+        // written. An empty line removes the setting from the file.
         const std::string line = value.empty() ? "" : formatSettingsLine({setting.key, value});
         settings = replaceOrAppendLine(settings, setting.key, line);
     }
@@ -91,8 +92,9 @@ static bool restoreSettingsFromNote(const char* file)
     return hasNothingToWrite || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
-// Removes the settings note, root's copy of the protected settings. This happens when the management groups have lost
-// their access to the settings files, so that root can use these files again.
+// Writes the protected settings back to the settings files, and removes the settings note, which is root's copy of
+// these settings. This happens when the management groups have lost their access to the settings files. Root then reads
+// all settings from these files again.
 bool restoreSettingsAndRemoveNote()
 {
     if (!restoreSettingsFromNote(MAIN_SETTINGS_FILE) || !restoreSettingsFromNote(DISC_SETTINGS_FILE))

@@ -25,23 +25,23 @@ inline bool canManagementGroupsWriteSettings()
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
-// Returns whether this process must read the setting from the settings note, if the note exists, and not from the
-// settings file `path`. This is so if the note contains a copy of the setting, and the caller is root. Other users
-// cannot read the note, and use the settings file.
+// Returns true if the setting is one of those that the settings note contains, and the caller is root. If the note
+// exists, root must read such a setting from the note, and not from the settings file `path`. Other users cannot read
+// the note, and use the settings file.
 bool mustBeReadFromSettingsNote(const char* path, std::string_view key);
 // Returns false if the settings note was written by an older version, which did not yet copy this key. In this case,
 // read the key from the settings file.
 bool isCopiedInSettingsNote(std::string_view note, std::string_view key);
 
-// These two functions create and remove the settings note, which is the file described above. They are called when the
-// management groups get access to the settings, and when they lose it. The caller must hold the lock for changes of
-// this access, RootLock("groups"). If the functions fail, an existing note remains.
+// These two functions create and remove the settings note. They are called when the management groups get access to the
+// settings, and when they lose this access. The caller must hold RootLock("groups"), so that no other process changes
+// the access at the same time. If the functions fail, an existing note remains.
 bool copySettingsToNote();            // creates the note, or replaces it
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
-// Computes the value that a path variable of Settings.h would have if gInstallDir and gOptDir had the values installDir
-// and optDir. `global` is this variable. This function is necessary because the settings may have changed since this
-// process has read them: the files of the installation can then be in other directories than those in gInstallDir and
-// gOptDir.
+// `global` is one of the path variables of Settings.h. The function computes the value that this variable would have if
+// gInstallDir and gOptDir had the values installDir and optDir. This is necessary because the settings may have changed
+// since this process has read them: the files of the installation can then be in other directories than those in
+// gInstallDir and gOptDir.
 std::string computePathFromBaseDirectories(const char* global, const std::string& installDir,
                                            const std::string& optDir);

@@ -11,7 +11,7 @@
 // instead.
 #pragma once
 
-// Returns how many processes lead to this one by fork(): 1 in the first process, 2 in its forked child, 3 in a child of
-// this child. An object stores this number to detect later whether it was copied by fork(): only objects of the parent
-// process and of its parents can have been copied to this process, and their numbers are lower.
+// Returns the generation of this process: 1 in the first process, 2 in its forked child, 3 in a child of this child. An
+// object stores this number when it is created. If the stored number is different from the current one, fork() has
+// copied the object.
 unsigned getForkDepth();

@@ -64,8 +64,8 @@ public:
     CRizThread& operator=(const CRizThread&) = delete;
 
     // Starts a thread that runs procedure(userData). Returns its id, or 0 if this object already has a thread or if the
-    // thread cannot be created. Do not pass the last two parameters: they do not change what the thread does.
-    // withoutRunThread says that the thread calls the procedure itself, and not through RunThread().
+    // thread cannot be created. Do not pass the last two parameters. They belong to the fixed interface of this class,
+    // and have no effect.
     pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int withoutRunThread = 0);
     void* RunThread();
 
@@ -121,7 +121,7 @@ public:
     ~CThreadTerminator() override;  // waits until all threads have ended
 
     void TerminateThread(CRizThread* thread);  // requests the end of the thread, and becomes its owner
-    void WaitUntilAllThreadsHaveEnded();       // waits until all threads have ended
+    void WaitUntilAllThreadsHaveEnded();
 
 private:
     void DeleteThreadsUntilTerminated();

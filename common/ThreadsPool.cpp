@@ -63,7 +63,8 @@ void CThreadTerminator::TerminateThread(CRizThread* thread)
 {
     thread->TerminateImmediate();
     if (!m_started) {
-        // There is no separate thread that could wait. So this thread waits, in the destructor.
+        // The separate thread, which waits for the end of other threads, could not be started. So this thread waits, in
+        // the destructor.
         delete thread;
         return;
     }

@@ -405,7 +405,7 @@ int runDaemon(int argumentCount, char** arguments)
 {
     const std::string_view argument = argumentCount > 1 ? arguments[1] : "";
     if (argument.starts_with("rev")) {
-        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);  // the version 1.0.a.1
+        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);
         return 0;
     }
     // Any first character is accepted, for example in "-debug" and "/debug".
@@ -421,6 +421,6 @@ int runDaemon(int argumentCount, char** arguments)
     if (!isDebugging)
         daemon_start();                        // gives up the terminal, and writes the PID file
     const bool allowsAllUsers = !isDebugging;  // while debugging, the umask decides which users can connect
-    // This function does not return, but ends the process.
+    // runDiscovery() does not return, but ends the process.
     runDiscovery(allowsAllUsers);
 }

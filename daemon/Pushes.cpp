@@ -54,7 +54,8 @@ static std::optional<PortList> readPortListFromDiscovery()
 //
 // After a discovery callback, the response threads of all clients need the list at the same time. A list of thousands
 // of ports is large, so the threads share one copy of it, and only one thread reads the ports. The other threads wait
-// for readLock. They can use the new list if the thread has begun to read it after their own call of this function.
+// for readLock. After that, each of them uses the new list if the reading of this list has begun after the waiting
+// thread had called this function. An older list could lack the latest change.
 static std::shared_ptr<const PortList> getSharedPortList()
 {
     static std::atomic<uint64_t> lastReadNumber = 0;  // each read of the ports gets the next number when it begins

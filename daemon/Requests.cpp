@@ -119,7 +119,8 @@ static int ProcessDirectedDiscoveryRequest(int connection)
         return FAILED;
     LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, updateItems);
     const bool isAccepted = HBADisc_DirectedDiscoveryUpdate(port, updateItems);
-    // The client waits for a push. For an unknown port, there is no discovery callback that causes this push.
+    // The client waits for a push, which normally follows when discovery has read the port and calls its callback. For
+    // an unknown port, discovery does not call the callback, so send the push now.
     if (!isAccepted)
         RTMarkDiscoveryDone(DISC_REASON_EVERY | DISC_REASON_DIRECTED);
     return DONE;
@@ -194,7 +195,6 @@ static int ProcessRemoveOOBHost(int connection)
     return receiveHostAndChangeHostList(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
 }
 
-// Handles DISC_REQ_ADD_CIM_HOST and DISC_REQ_REMOVE_CIM_HOST.
 static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
 {
     CIMCredentials host;

@@ -67,7 +67,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscoveryCallback()
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
         // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. An
-        // earlier call may already have returned the reason of this signal. Then the loop waits for the next signal.
+        // earlier call of this function may already have returned the reason of this signal. Then the loop waits for
+        // the next signal.
         const sigset_t signals = getSignalsThatWakeResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))
@@ -106,7 +107,7 @@ bool RTMarkTerminated(RegistrationId id)
     return true;
 }
 
-// Ends all registrations, also those that begin later.
+// Ends all registrations. Later registrations end as soon as they begin, because gAllTerminated is set.
 void endRegistrationsOfAllClients()
 {
     std::lock_guard lock(CriticalSection);

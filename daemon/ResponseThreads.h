@@ -1,4 +1,5 @@
-// The table of registered clients. Each registered client has its own response thread.
+// The table of registered clients. Each registered client has its own response thread, which sends pushes (lists of
+// ports) to this client.
 //
 // Two signals wake a response thread: SIGUSR1 after a discovery callback, and SIGUSR2 at the end of the registration.
 // The thread's entry in the table stores these events, so that none is lost while the thread is sending a push.
@@ -43,7 +44,8 @@ private:
     std::optional<uint32_t> m_pendingReasons;
 };
 
-// Wakes all response threads in the table, so that they send a push with this reason (HbaDiscReason flags).
+// Wakes the response threads of all registered clients, so that each client receives a push: the list of ports, and
+// this reason (HbaDiscReason flags).
 void RTMarkDiscoveryDone(uint32_t reason);
 
 // Ends the registration with this id. Returns false if no registration has this id.

@@ -1,6 +1,6 @@
-// Sends data to a client of the daemon, and logs this. Both functions return false if the client has not received all
-// bytes. The line in the log contains `caller`, the name of the function that sends, and `name`, a description of
-// the data. After a failure, the line begins with `failurePrefix`.
+// Functions that send data to a client of the daemon. If not all bytes could be sent, both functions log this, and
+// return false. The line in the log begins with `failurePrefix`. It also contains `caller`, the name of the function
+// that sends, and `name`, a description of the data. sendNumber() also logs a success.
 #pragma once
 
 #include <cstdint>

@@ -77,7 +77,8 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// Reads a port again, and updates its entry in the main list. Returns whether the callback must receive a change:
+// Reads a port again, and updates its entry in the main list. Returns whether the program's callback must be notified
+// of a change:
 // - true if the new data differ from the entry.
 // - true if the port was removed from the main list after the program had requested this update.
 // - false if a cycle removes the port during this call. The cycle then reports this change.
@@ -88,7 +89,8 @@ bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::
     if (!port)
         return true;
     // If a port can be managed only through a remote host, the reply may take minutes. Release the lock for the rest of
-    // this update, so that cycles can begin. This is safe, because in-band cycles do not read such a port.
+    // this update, so that cycles can begin. The lock only prevents an in-band cycle from reading the port at the same
+    // time, and in-band cycles do not read such a port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");

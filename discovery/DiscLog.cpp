@@ -16,7 +16,7 @@
 
 static constexpr size_t MAX_LINE_LENGTH = 511;
 
-static std::atomic<uint32_t> gLogMode = 0;  // DISCO_LOG_MODE; 0 until the log is open
+static std::atomic<uint32_t> gLogMode = 0;  // the value of the setting DISCO_LOG_MODE; 0 until the log is open
 static int gLogFile = -1;
 
 static std::string formatLocalTime(const char* format)

@@ -49,11 +49,11 @@ public:
     // itself starts or ends discovery.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
-    // Copies the iSCSI names of a port of the main list into `names`. Returns false if the list does not contain the
-    // port, or if the port is not an iSCSI function.
+    // Copies the iSCSI names of a discovered port into `names`. Returns false if discovery has not found the port, or
+    // if the port is not an iSCSI function.
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
-    // Reads a port of the main list again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items.
-    // Returns false if the main list does not contain the port.
+    // Reads a discovered port again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items. Returns
+    // false if discovery has not found the port.
     bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
     // COOBHbaDiscover explains the results of these functions. If out-of-band discovery is off, hosts can be removed,

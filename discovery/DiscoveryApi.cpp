@@ -147,8 +147,9 @@ public:
         return LoadPorts();
     }
 
-    // Calls use(port), and returns its result. Returns nothing if the port is not found. While a thread iterates, the
-    // function finds only the current port of the iteration. "Details of a port" in hbadisc.h explains this to callers.
+    // Calls use(port), and returns its result. Returns nothing if the port is not found. While a thread iterates over
+    // the ports with HBADisc_GetNextHba(), the function finds only the current port of this iteration. "Details of a
+    // port" in hbadisc.h explains this to callers.
     template <typename Use>
     std::optional<int> FindPortAndCall(const HBA_NAME& name, const Use& use)
     {
@@ -190,7 +191,7 @@ private:
     std::mutex m_lock;
     std::condition_variable m_iterationEnded;
     std::thread::id m_iteratingThread;  // the default value if no thread is iterating
-    std::shared_ptr<CHbaList> m_ports;  // can also exist without an iteration, for FindPortAndCall()
+    std::shared_ptr<CHbaList> m_ports;  // if no thread is iterating, FindPortAndCall() can create this copy
     CHbaEntry* m_current = nullptr;     // the current port of the iteration, or null if no thread is iterating
 };
 
@@ -316,7 +317,7 @@ int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t
                                   [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
 }
 
-// HBADisc_GetTargetMappings() returns the targets of iSCSI functions, too.
+// HBADisc_GetTargetMappings() also returns the targets of ports that use iSCSI.
 int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     return HBADisc_GetTargetMappings(port, targets, count);

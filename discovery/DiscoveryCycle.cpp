@@ -76,13 +76,13 @@ void DiscoveryRun::EndCycle(bool forced)
 {
     const bool mustReport = m_cycles.EndCycle();
     if (mustReport) {
-        if (forced && m_oobDiscover)  // the end of a requested cycle also reports the changes of the out-of-band cycle
+        if (forced && m_oobDiscover)  // a requested ("forced") cycle also reports changes on remote hosts
             m_hasChangesToReport |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
         const bool changed = std::exchange(m_hasChangesToReport, false);
         DoCallBack(changed, forced, /* intermediate */ false);
     }
-    m_sharedState->firstCyclePending = false;  // from now on, slow discovery can run its cycles
+    m_sharedState->firstCyclePending = false;  // m_slowDiscover may now read the ports that this cycle could not read
     if (mustReport)
         disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
                      m_mainList->InterlockedGetCount());
@@ -92,9 +92,9 @@ void DiscoveryRun::EndCycle(bool forced)
 
 // ---- Reading the local ports
 
-// Reads the state of the local ports, and collects the ports that workers must read. Returns the list into which the
-// workers write their results: the main list in a lite cycle, or a new list in a full cycle. If a lite cycle finds a
-// change, the function continues as in a full cycle.
+// Reads the state of the local ports, and collects the ports that workers must read. A lite cycle (`lite`) only looks
+// for changes. If it finds a change, the function continues as in a full cycle. Returns the list into which the workers
+// write their results: the main list in a lite cycle, or a new list in a full cycle.
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsAndGetResultList(CPortInfo& ports, bool lite)
 {
     constexpr bool LITE = true, FULL = false;
@@ -159,7 +159,7 @@ void DiscoveryRun::MergeIntoMainListAndReportChange(CHbaList& newList)
 bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
-    RecordStoragePorts(newList);  // the next lite cycle compares its storage ports with these
+    RecordStoragePorts(newList);  // for comparison in the next lite cycle, which only looks for changes
     return m_mainList->MergeLists(newList, IN_BAND, CYCLE_ENDED);
 }
 
@@ -170,8 +170,9 @@ static void logRemoval(const CHbaEntry& port)
                  host.empty() ? "" : " on system ", host.c_str());
 }
 
-// Removes the ports that the lite cycle with the number `mark` has not found. Returns true if a port was removed. These
-// ports remain in the list although they were not found:
+// Called at the end of a lite cycle, which only looks for changes. `mark` is the number of this cycle. Removes the
+// ports that the cycle has not found. Returns true if a port was removed. Two kinds of missing ports remain in the
+// list:
 // - Local ports remain until the next full cycle.
 // - Ports with a proxy host remain. From now on, they can be managed only through this host.
 // The caller must hold the lock of the list.

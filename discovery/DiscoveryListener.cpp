@@ -19,8 +19,8 @@ void DiscoveryListener::Notify(const DiscoveryNotification& notification, bool c
     uint32_t reason = notification.reason;
     if (changed)
         reason |= DISC_REASON_CHANGED;
-    // With DISC_REASON_EVERY in its mask, a callback receives all events. hbadisc.h promises that the reason of these
-    // events then contains this flag, too. Only intermediate updates are reported without the flag.
+    // A callback with DISC_REASON_EVERY in its mask receives all events. hbadisc.h promises that the reason then
+    // contains this flag, too, except for intermediate updates.
     if (!(reason & DISC_REASON_INTERMEDIATE))
         reason |= m_mask & DISC_REASON_EVERY;
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", notification.logLine);

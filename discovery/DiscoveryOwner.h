@@ -27,7 +27,8 @@ public:
     // Returns the seconds between two reports of changes while a cycle is running. If the value is 4 or less,
     // out-of-band cycles report changes only at their end.
     virtual uint32_t GetIntermediateCBInterval() const = 0;
-    // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
+    // Returns true if every cycle reads all ports. Then CSlowHbaDiscover, which reads the ports that cycles leave out,
+    // has nothing to do.
     virtual bool IsFullDiscovery() const = 0;
     virtual bool IsFirstCyclePending() const = 0;
 

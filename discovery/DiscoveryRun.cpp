@@ -22,7 +22,7 @@ DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, co
       m_cycles(seconds(options.interval)),
       m_oobDiscover(createOOBDiscover(this, options))
 {
-    m_sharedState->adapterUsers.Add(1);  // this run, until its destructor has ended the threads of the cycles
+    m_sharedState->adapterUsers.Add(1);  // until the destructor has ended all threads that run cycles
 }
 
 bool DiscoveryRun::Start()
@@ -63,8 +63,8 @@ DiscoveryRun::~DiscoveryRun()
     m_slowDiscover.TerminateAndWait();
     // All threads that run cycles have ended now. The constructor has counted them as one user of the local adapters.
     m_sharedState->adapterUsers.Add(-1);
-    // End m_directedThread last, because it may wait long for a remote host. While this thread uses a local adapter,
-    // ReadAndUpdatePort() counts it as another user.
+    // End m_directedThread last, because it may wait long for a remote host. adapterUsers need not include this thread
+    // now: when it uses a local adapter, ReadAndUpdatePort() counts this use separately.
     m_directedThread.Terminate();
 }
 
@@ -127,13 +127,13 @@ bool DiscoveryRun::DetectAndLogRunningRequestedCycle() const
 }
 
 // Stops the running cycles, so that a requested cycle can begin. If a cycle was running, the function also clears the
-// list of slow discovery, because the requested cycle reads all ports again.
+// list of ports that m_slowDiscover must read, because the requested cycle reads all ports again.
 void DiscoveryRun::StopCyclesBeforeRequestedCycle()
 {
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;
     if (!m_cycles.IsCycleRunning() && !isOutOfBandCycleRunning)
         return;
-    // These log lines do not show which of the cycles is running.
+    // Both lines are written, even if only one of the two cycles is running.
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
     if (m_oobDiscover)
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Killing current OOB cycle");

@@ -92,7 +92,8 @@ private:
     // locks of any list.
     std::mutex m_discoveryLock;
     CycleControl m_cycles;
-    // The number of the last lite cycle. Each lite cycle stores its number in the ports that it finds.
+    // The number of the last lite cycle, which is a cycle that only looks for changes. Each lite cycle stores its
+    // number in the ports that it finds.
     uint32_t m_discoveryMark = 0;
     // Whether the callback at the end of the next cycle must report a change. This includes changes that an
     // intermediate report has already mentioned.

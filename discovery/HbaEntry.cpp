@@ -128,7 +128,7 @@ CHbaEntry::CHbaEntry(const HBA_info_v4& info, const HBA_NAME& proxyAddress, cons
     : m_info(info), m_proxyAddress(proxyAddress), m_proxyOnly(true), m_proxyIp(proxyIp)
 {
     // The proxy address has no space for an IPv6 address. So the caller has passed a proxy address that refers to the
-    // table of IP addresses.
+    // lookup table of the management library, which contains the IPv6 address.
     if (proxyIp.flags & RM_IP_V6)
         return;
     constexpr size_t IPV4_LENGTH = 4;
@@ -174,7 +174,6 @@ void CHbaEntry::ClearVPorts()
     m_vports = {};
 }
 
-// Removes all virtual functions (VFs) from the entry.
 void CHbaEntry::ClearVFs()
 {
     m_virtualFunctions = {};
@@ -190,7 +189,6 @@ uint32_t CHbaEntry::GetVPortCount() const
     return m_vports.Access([](const CVPortList& list) { return list.GetCount(); });
 }
 
-// Returns the number of virtual functions (VFs).
 uint32_t CHbaEntry::GetVFCount() const
 {
     return m_virtualFunctions.Access([](const CVFList& list) { return uint32_t(list.size()); });
@@ -268,7 +266,8 @@ bool CHbaEntry::CopyTargetsAndVPortsFrom(const CHbaEntry& copy)
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
     m_virtualFunctions = copy.m_virtualFunctions;
-    // If data could not be read this time that could be read before, the next lite cycles must read the port again.
+    // Some data may have been read before, but could not be read this time. Then the next cycles must read the port
+    // again, even if they only look for changes.
     const bool hasNewUnreadItems = copy.m_unreadItems & ~m_unreadItems;
     if (hasNewUnreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
@@ -313,8 +312,9 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
         changed |=
             replaceIfDifferent(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
     changed |= replaceIfDifferent(m_proxyIp, newer.m_proxyIp, areSameIpAddress(m_proxyIp, newer.m_proxyIp));
-    // A port that can also be managed in band remains so, even if `newer` was found through the proxy host. Only a
-    // cycle that no longer finds the port in band sets m_proxyOnly again (see SetProxyOnlyAccess()).
+    // m_proxyOnly is true if the port can be managed only through its proxy host. MergeHbaEntry() never sets this flag:
+    // `newer` may have been found through the proxy host, although the port can also be managed in band. A cycle that
+    // no longer finds the port in band calls SetProxyOnlyAccess().
     if (!newer.m_proxyOnly)
         changed |= replaceIfDifferent(m_proxyOnly, false);
     if (m_specialFeatures & FUNCTION_ISCSI)

@@ -91,7 +91,7 @@ bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
             changed = true;
         }
     }
-    // Add the new ports.
+
     for (const auto& [name, port] : results) {
         if (FindEntry(name))
             continue;

@@ -1,6 +1,7 @@
 // The lists in which discovery keeps adapter ports, with their targets, virtual ports and virtual functions.
 //
-// Lists are shared (std::shared_ptr). So a stopped cycle does not free a list that a worker still uses.
+// Lists are shared (std::shared_ptr). So if a discovery cycle is stopped, its lists remain valid until the last thread
+// that uses them has ended.
 //
 // Lock a list before you read or change its entries. Do not hold this lock while you read data from an adapter or a
 // remote host, because that can take long. Read the data into a copy of the entry, and store the copy afterwards:
@@ -254,7 +255,7 @@ public:
     const RM_IP_INFO* GetProxyIpInfo() const { return m_proxyIp ? &*m_proxyIp : nullptr; }
     void SetProxyIpInfo(const RM_IP_INFO& info) { m_proxyIp = info; }
 
-    // The number of the last lite cycle that found the port
+    // The number of the last lite cycle that found the port. Lite cycles only look for changes.
     uint32_t GetDiscoveryMark() const { return m_discoveryMark; }
     void SetDiscoveryMark(uint32_t mark) { m_discoveryMark = mark; }
     uint32_t GetOldTargetCount() const { return m_oldTargetCount; }  // the number of targets before they were last read
@@ -278,7 +279,8 @@ public:
         m_unreadItems = uint8_t(isUnread ? m_unreadItems | item : m_unreadItems & ~item);
     }
 
-    // The functions AddTarget() to AddVF() return false if the port already has an entry with this key.
+    // The functions AddTarget() to AddVF() return false if the port already has this target, virtual port or virtual
+    // function.
     bool AddTarget(const RM_NodeInfoEntry& target);
     bool AddTarget(const _RM_ISCSI_TARGET& target);
     bool AddVPort(const CVPortEntry& vport);
@@ -345,15 +347,17 @@ public:
     bool IsModified() const { return m_modified; }
 
     // The functions from here on lock the list themselves.
-    //
-    // Returns each port once, to one of the workers that share the list. Do not remove ports while workers use them.
+
+    // Returns the next port, or null at the end of the list. Each port is returned only once, even if several threads
+    // call this function. Do not remove ports while threads use them.
     CHbaEntry* InterlockedGetNextEntry();
     std::optional<CHbaEntry> CopyEntry(const HBA_NAME& port);
     std::shared_ptr<CHbaList> CopyList();
     uint32_t InterlockedGetCount();
-    // Merges `results`, the ports that a cycle has found, into this list. Returns true if this list has changed. If
-    // `final` is true, the cycle has ended. Then the function also removes the ports that the cycle has not found. But
-    // a port remains if it can still be managed in another way (in band or through a proxy).
+    // Merges `results`, the ports that a discovery cycle has found, into this list. Returns true if this list has
+    // changed. If `final` is true, the cycle has ended. Then the function also removes the ports that the cycle has not
+    // found. But a port remains if it can still be managed in another way: in band, or through a remote host (its
+    // proxy).
     bool MergeLists(CHbaList& results, bool inBand, bool final);
 
 private:
@@ -385,8 +389,8 @@ using CSystemList = EntryList<CSystemEntry>;
 // Returns the hosts of these ports, sorted by name. The caller must hold the lock of `ports`.
 CSystemList CreateSystemListFromHbaList(const CHbaList& ports);
 
-// A port of a storage system that a local port has found. Lite cycles compare two values: whether the port was found
-// before (IsDiscovered()), and whether it was found in the current cycle (IsDiscoveredDuringCycle()).
+// A port of a storage system that a local port has found. To notice changes, discovery compares two values: whether the
+// port was found before (IsDiscovered()), and whether it was found in the current cycle (IsDiscoveredDuringCycle()).
 class CDiscoWWPNEntry {
 public:
     using Key = HBA_NAME;

@@ -146,8 +146,8 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
             m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
-        // Start a cycle at once, even if the new interval is not allowed and the old one remains. Cycles run only on
-        // request during a pause, and as long as the interval is 0.
+        // Start a cycle at once, even if the new interval is not allowed and the old one remains. But do not start a
+        // cycle during a pause, or if the interval is 0: cycles then run only on request.
         const bool runsOnlyOnRequest = m_interval == 0 || !(m_state & OOB_PERIODIC);
         if (!runsOnlyOnRequest)
             m_state |= OOB_IN_CYCLE;
@@ -161,7 +161,7 @@ uint32_t COOBHbaDiscover::GetDiscoveryState() const
     return m_state;
 }
 
-// Returns true if the main list has changed since the last report to the callback.
+// Returns true if the list of discovered ports has changed since the program's callback was last notified.
 bool COOBHbaDiscover::DiscoveryListChanged() const
 {
     return m_listChanged;
@@ -320,7 +320,8 @@ void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
     }
 }
 
-// Reads the ports of all hosts, and merges them into the main list. Returns the number of ports that were found.
+// Reads the ports of all remote hosts, and merges them into the main list of discovered ports. Returns the number of
+// ports that were found.
 uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
 {
     constexpr uint32_t LOG_SUMMARY = DISC_LOG_OOB_SUMMARY | DISC_LOG_OOB;
@@ -331,8 +332,8 @@ uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    // If the list still contains a host, no worker could be started. Then stop the cycle. If it continued, it would
-    // remove the ports of all remote hosts from the main list.
+    // If there is still a host to read, no worker could be started. Then stop the cycle. If it continued, it would
+    // remove the ports of all remote hosts from the main list of discovered ports.
     if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
@@ -392,7 +393,7 @@ void COOBHbaDiscover::MergeFoundPortsIntoMainList(Cycle& cycle, bool final)
 
 // Updates the ports of the main list that are undiscovered: no remote host has reported them in this cycle. If such a
 // port can be managed only through a remote host, the function removes the port. Otherwise the port remains, but loses
-// its proxy address.
+// the address of the remote host (its proxy address).
 void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

@@ -28,8 +28,8 @@ public:
 
     void Startup(uint32_t interval);
     void Terminate();
-    // Requests a cycle. If a cycle is already running, the function returns false, and this cycle becomes a requested
-    // cycle. It also returns false if out-of-band discovery has not started.
+    // Requests a cycle. Returns false if out-of-band discovery has not started, or if a cycle is already running. The
+    // running cycle then counts as the requested cycle.
     bool StartDiscoveryCycle();
     // Stops the running cycle, and waits for its end. Pass WAIT_UNTIL_STOPPED, or WAIT_WITH_LIMIT to wait at most 5 s.
     void KillDiscoveryCycle(bool hasWaitLimit);
@@ -48,7 +48,7 @@ public:
     uint16_t GetIpPortNumber() const;
 
     int AddOOBHost(const char* host);     // returns an OobHostResult
-    int RemoveOOBHost(const char* host);  // returns 1 if the host was removed, or 0 if it was not in the file
+    int RemoveOOBHost(const char* host);  // returns 1 if the host was removed, or 0 if it was not in the host list
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 

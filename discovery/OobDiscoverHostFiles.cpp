@@ -91,7 +91,7 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
     };
     const RM_STATUS status = callWithRetries(
         NO_WORKER, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
-    if (!ports)  // the list could not be allocated
+    if (!ports)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
                      ports.GetCapacity());
     else if (status != RM_STATUS_OK)
@@ -182,7 +182,8 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_agentPort), &address) != RM_STATUS_OK)
         return OOB_HOST_INVALID;
     // Requests need the address in the lookup table of the management library. If the host does not reply, the address
-    // is removed again. After the other failures it remains there, which does no harm.
+    // is removed again. If this function fails for another reason, the address remains in the table, which does no
+    // harm.
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);

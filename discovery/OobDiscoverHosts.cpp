@@ -134,8 +134,8 @@ static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* wor
 
 static void logPort(const CHbaEntry& port)
 {
-    // The setting DISCO_LOG_MODE selects these lines separately. DISC_LOG_IN_BAND selects the first line, although the
-    // port was found out of band.
+    // The setting DISCO_LOG_MODE selects these lines separately. The flag of the first line seems wrong, because the
+    // port was found out of band. But do not change this flag: it decides in which log modes the line is written.
     disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "OOB: Got info for adapter on system '%s - %s': %s",
                  port.GetHostName().c_str(), FmtIpAddress(*port.GetProxyIpInfo()).c_str(),
                  DescribePort(port.GetHbaInfo()).c_str());

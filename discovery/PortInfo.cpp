@@ -63,9 +63,9 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Adds the targets that a full cycle has found for a port. Also adds the targets that were not ready in the last
-    // lite cycle: a full cycle may leave out such targets, but the next lite cycle finds them again. If they were
-    // missing here, that lite cycle would see a difference, and would cause another full cycle.
+    // Adds the targets that a full cycle has found for a port. Also adds the targets that had no SCSI address yet when
+    // a lite cycle last looked for changes. A full cycle may leave out such targets, but the next lite cycle finds them
+    // again. If they were missing here, they would look like a change, and would cause another full cycle.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
@@ -122,7 +122,7 @@ private:
     std::mutex m_lock;
     // The keys of both maps are the names of local ports.
     std::map<HBA_NAME, CDiscoWWPNList> m_storage;
-    std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // targets that were not ready in the last lite cycle
+    std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // targets that had no SCSI address yet
 };
 }  // namespace
 
@@ -256,9 +256,10 @@ static std::vector<uint32_t> readBoardNumbers()
 // Begins an in-band cycle, which reads the ports of this host. The function collects the ports whose details workers
 // must read (m_portsToRead).
 //
-// A full cycle (`lite` is false) reads all ports into `newList`. A lite cycle only looks for changes, and updates the
-// main list. It stores its number, `mark`, in all ports that it finds, so that it can later find the ports that have
-// disappeared. It leaves out the ports in `slowList`, because slow discovery reads them.
+// A full cycle (`lite` is false) reads all ports into `newList`. A lite cycle only looks for changes, and updates
+// `mainList`, which contains all discovered ports. It stores its number, `mark`, in all ports that it finds, so that it
+// can later find the ports that have disappeared. It leaves out the ports in `slowList`, because another thread reads
+// them (see SlowDiscover.h).
 DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                                 const std::shared_ptr<CHbaList>& newList,
                                                 const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark)
@@ -285,9 +286,9 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     return result;
 }
 
-// Reads all local ports. AddPort() and UpdatePortOrRequireFullCycle() collect those whose details workers must read. If
-// a lite cycle finds a change, the function returns the kind of the change at once. Otherwise it returns
-// DISCO_PORTS_READY.
+// Reads all local ports. AddPort() and UpdatePortOrRequireFullCycle() fill m_portsToRead with the ports whose details
+// must be read by workers. If a lite cycle, which only looks for changes, finds a change, the function returns the kind
+// of the change at once. Otherwise it returns DISCO_PORTS_READY.
 DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Getting local HBA info (%zu local HBAs)", boards.size());
@@ -370,9 +371,8 @@ static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
 }
 
-// Compares the entry of the main list with the new state of the port. Returns the kind of the change if a full cycle
-// must read the port again. Otherwise the function returns DISCO_PORTS_READY, after the lite cycle has updated the
-// port.
+// Compares the entry of the main list with the new state of the port. If a full cycle must read the port again, the
+// function returns the kind of the change. Otherwise it updates the targets of the port, and returns DISCO_PORTS_READY.
 DiscoPortsResult CPortInfo::UpdatePortOrRequireFullCycle(CHbaEntry& known, const LocalPort& port)
 {
     if (known.GetLinkStatus() != port.linkStatus) {
@@ -461,9 +461,9 @@ void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& copy, const LocalPort& por
 
 // ---- Selection of the ports that workers read in a lite cycle
 
-// Decides which of the ports in m_portsToRead workers must read in a lite cycle, and removes all others. Despite its
-// name, the function does not carry out the lite cycle itself. `slowList` contains the ports that slow discovery reads
-// (see SlowDiscover.h), so workers need not read them. It can be null.
+// Removes from m_portsToRead the ports that need not be read by workers in a lite cycle. Despite its name, the function
+// does not carry out the lite cycle itself. `slowList` contains the ports that another thread reads (see
+// SlowDiscover.h). It can be null.
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
@@ -487,7 +487,7 @@ bool CPortInfo::MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slo
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
         if (known->IsLocalPort())
-            return true;  // the port is new, or LetWorkersReadTargetsAgain() has selected it
+            return true;  // this cycle has added the port to the list, or LetWorkersReadTargetsAgain() has selected it
         const uint32_t retriesLeft = known->GetTargetMapRetries();  // how often the targets must still be read again
         return retriesLeft > 0;
     }

@@ -5,8 +5,8 @@
 
 enum DiscoPortsResult {
     DISCO_PORTS_READY = 0,
-    // Only lite cycles have the following results. They are the reasons why a full cycle must follow. In this case,
-    // GetDiscoPortsList() returns null.
+    // The following results come only from lite cycles, which look for changes. They are the reasons why a full cycle
+    // must follow, which reads all data. In this case, GetDiscoPortsList() returns null.
     DISCO_PORTS_TARGETS_CHANGED = 1,
     DISCO_PORTS_LINK_CHANGED = 2,
     DISCO_PORTS_FUNCTIONS_CHANGED = 3,
@@ -51,6 +51,6 @@ private:
     uint32_t m_discoveryMark = 0;
 };
 
-// Remembers which storage ports the local ports have found in a full cycle. The next lite cycle compares these storage
-// ports with those that it finds itself.
+// Remembers which storage ports the local ports have found in a full cycle. The next lite cycle, which only looks for
+// changes, compares these storage ports with those that it finds itself.
 void RecordStoragePorts(const CHbaList& ports);

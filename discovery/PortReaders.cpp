@@ -12,7 +12,7 @@ bool PortReaders::WaitUntilDone(int milliseconds)
 {
     if (!m_pool.WaitUntilIdle(milliseconds))
         return false;
-    m_job.Set({});  // releases the lists of the job
+    m_job.Set({});  // releases the lists of ports that the workers have used
     return true;
 }
 

@@ -1,12 +1,13 @@
 // Reads the attributes, the targets and the virtual ports of an adapter port through the management API.
 //
 // Before and after each call of the API, these functions check whether the thread `worker` is still enabled. If it has
-// been disabled, they return early, and the entry is incomplete.
+// been disabled, they return early, and have read only a part of the data.
 //
-// The functions change the entry without a lock, and can take long. So pass a copy of an entry (see HbaList.h).
+// The functions change the entry of the port without a lock, and can take long. So pass a copy of an entry (see
+// HbaList.h).
 //
-// The parameter `inBand` only chooses the subject of the log lines. Pass OUT_OF_BAND for ports that the agents of
-// remote hosts have reported.
+// The parameter `inBand` only decides which log flags the messages have (see PortLogBits). Pass OUT_OF_BAND for ports
+// that the agents of remote hosts have reported.
 #pragma once
 
 #include <memory>
@@ -56,9 +57,9 @@ void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 // PortWorkerAttributes.cpp). Status codes of the management API are smaller.
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
-// Reads the attributes of a port into its entry. The entry must already contain the WWPN and the proxy address of the
-// port. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The function reads the
-// attributes in this case, too.
+// Reads the attributes of a port into its entry. The entry must already contain the WWPN of the port, and the proxy
+// address, which identifies its host. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too
+// hot. The function reads the attributes in this case, too.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
 
 // Values for the parameter `refresh`. With REFRESH_TARGETS, an iSCSI function first searches for new targets. With

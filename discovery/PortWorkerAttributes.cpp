@@ -106,7 +106,8 @@ static void setOemVariantFlagOfPort(const AttributeValues& block, CHbaEntry& por
                  device);
 }
 
-// Reads the attributes that every port must have. If one of them is missing, the function returns its MissingAttribute.
+// Reads the attributes that every port must have. If one of them is missing, the function returns its code, such as
+// NO_HOST_NAME (see MissingAttribute).
 static RM_STATUS copyRequiredAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();

@@ -12,8 +12,8 @@
 static LocalPortsLock gs_LocalTargetDiscoveryLock;
 static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
-// The capacity of the list for the targets of the next port. It is the number of targets that the last port had, plus
-// one: so one call is enough even if the next port has one target more.
+// The first capacity of the list into which the targets of a port are read. It is the number of targets of the port
+// that was read last, plus one. So the list need not be enlarged if the next port has one target more.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
 // Only targets of Fibre Channel ports can have bindings (see RmBindings.h).
@@ -44,7 +44,7 @@ public:
         : m_port(port), m_worker(worker), m_log(inBand)
     {
     }
-    uint32_t ReadAndCountTargets();  // returns the number of targets in the entry
+    uint32_t ReadAndCountTargets();
 
 private:
     template <typename Call>

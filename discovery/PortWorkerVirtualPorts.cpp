@@ -86,8 +86,8 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
 
 // ---- Virtual functions
 
-// Reads the virtual functions of a NIC function, and adds them to its entry. The function does not remove virtual
-// functions that the entry already contains.
+// Reads the virtual functions of a NIC, and adds them to the entry of the NIC. Virtual functions that the entry already
+// contains are not removed.
 static void AddSriovVFInfo(CHbaEntry& port)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64, NOTES = DISC_LOG_IN_BAND;

@@ -142,7 +142,7 @@ bool CSlowHbaDiscover::WaitAndBeginCycle()
 {
     std::unique_lock lock(m_lock);
     while (!m_ended) {
-        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so wait until Terminate() is called
+        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so this thread has nothing to do
             m_change.wait(lock);
             continue;
         }
@@ -150,7 +150,7 @@ bool CSlowHbaDiscover::WaitAndBeginCycle()
             m_change.wait_until(lock, m_nextCycleTime);
             continue;
         }
-        m_nextCycleTime = Clock::now() + m_interval;  // for the case that the cycle is skipped now
+        m_nextCycleTime = Clock::now() + m_interval;  // used if this cycle is skipped; otherwise EndCycle() sets it
         if (m_owner->IsFirstCyclePending()) {
             disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: skipping - first cycle not complete");
         } else if (m_paused) {

@@ -23,7 +23,7 @@ public:
     // Call this function when the interval of the normal cycles changes. `seconds` is their new interval. The interval
     // of slow discovery becomes 2.5 times as long. 0 begins a pause, and any other value ends it.
     void ChangeDiscoveryInterval(uint32_t seconds);
-    void Reset();                                  // creates a new, empty slow list, and stops the running cycle
+    void Reset();                                  // stops the cycle, and clears the slow list (the unreadable ports)
     std::shared_ptr<CHbaList> GetHbaList() const;  // returns the slow list, or null before Startup()
 
 private:

@@ -48,7 +48,7 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
         return false;
     }
     bool isComplete = true;
-    // The serial numbers of adapters that share one firmware, and already have a port in the job.
+    // The serial numbers of adapters that need no further port in the job, because all their ports share one firmware.
     std::set<std::string> completeAdapters;
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);

@@ -183,7 +183,7 @@ int main(int, char** arguments)
     sem_init(&wakeUp, 0, 0);
     signal(SIGINT, requestEndOfProgram);
     signal(SIGTERM, requestEndOfProgram);
-    const bool isRunning = startManagementLibrary("watchports");  // discovery needs the library to start the daemon
+    const bool isRunning = startManagementLibrary("watchports");  // discovery uses this library to start the daemon
     const bool isStarted = isRunning && startDiscovery(arguments + 1);
     if (isRunning && !isStarted)
         fprintf(stderr, "watchports: cannot start discovery\n");

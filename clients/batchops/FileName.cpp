@@ -15,7 +15,7 @@
 struct CBoeFileName::TableEntry {
     std::string path;      // the last file for which a job has reserved this name, for example "/a/firmware.grp"
     uint64_t changes = 0;  // counts how often path has changed
-    std::set<const CBoeFileName*> reservations;  // the objects that have reserved this name
+    std::set<const CBoeFileName*> reservations;
 };
 
 namespace {
@@ -66,8 +66,8 @@ CBoeFileName::CBoeFileName(const std::string& path)
 bool CBoeFileName::ReserveFileName()
 {
     const std::lock_guard lock(gTable.mutex);
-    // Only a job with a local file copies a file into the repository, where this copy can replace a different file of
-    // the same name. All other jobs can share the name.
+    // The import of a local file replaces the file of the same name in the repository. If that file came from another
+    // path, no other job may have reserved the name.
     if (m_HasLocalFile && m_TableEntry.path != m_Path) {
         if (!m_TableEntry.reservations.empty())
             return false;

@@ -29,10 +29,10 @@ public:
     // another job is using.
     bool ReserveFileName();
     void ReleaseFileName();
-    // Returns true if the job must import its file, and copy it to all remote hosts. A job with a local file must do
-    // this at the first call. Each job must do it if another job has reserved the name for a different file since the
-    // last call. The function assumes that the caller then copies the file, so the next call returns false. Call the
-    // function only while the name is reserved.
+    // Returns true if the job must import its file, and copy it to all remote hosts. For a job with a local file, the
+    // first call returns true. All other calls return true if another job has reserved the name for a different file
+    // since the last call. The function assumes that the caller then copies the file, so the next call returns false.
+    // Call the function only while the name is reserved.
     bool TestAndClearMustCopyFile();
 
     struct TableEntry;

@@ -6,7 +6,8 @@
 #include "common/CallResults.h"
 
 // Imports the file into the repository of this host when the job is created. If another job is using a file of the same
-// name from another folder, the import is not possible yet. ImportFileUnlessInRepository() then imports the file later.
+// name from another folder, the import is not possible yet. The job then imports the file at the beginning of its first
+// phase.
 void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
@@ -46,8 +47,8 @@ bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS st
     return ReportEventToCallback(reason, record);
 }
 
-// Returns true if the job skips this host, because the file could not be copied to it, and the callback has received
-// this failure.
+// Returns true if the job skips this host. The job does so after it has reported to the callback that the file could
+// not be copied to the host.
 static bool isSkipped(const CBoeHost& host)
 {
     return !host.DoDownload();
@@ -101,9 +102,10 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
     if (silently || !CheckThreadExec())
         return;
     const bool isReported = ReportFirmwareEvent(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
-    // If there is no callback now, DoHbaDownload() later reports the failure for each port of the host.
+    // Skip the host only if its failure has been reported. Otherwise DoHbaDownload() reports the failure later, for
+    // each port of the host.
     if (isReported && status != RM_STATUS_OK)
-        host.VoidDownload();  // the job skips this host from now on
+        host.VoidDownload();
 }
 
 // ---- Writing the firmware

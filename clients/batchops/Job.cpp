@@ -48,8 +48,8 @@ BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
 }
 
 // Requests an operation from the job thread, and returns without waiting for its end. Returns BOE_RSLT_BUSY if the last
-// operation has not ended, or if another job is using a file of the same name from another folder. The caller must hold
-// m_StateLock.
+// operation of this job has not ended, or if another job is using a different firmware file of the same name (see
+// FileName.h). The caller must hold m_StateLock.
 BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
 {
     if (m_Cancelled)

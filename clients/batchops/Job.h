@@ -14,8 +14,8 @@
 
 class CBOE_Job : protected CRizThreadPool, public std::enable_shared_from_this<CBOE_Job> {
 public:
-    // Reads the file, and starts the job thread, which runs until the job is cancelled. Returns false if the system
-    // cannot create a thread.
+    // Reads the file, and starts the job thread, which waits for operations until the job is cancelled. Returns false
+    // only if the system cannot create a thread, and not if the file cannot be read.
     bool CreateBatchJob(const char* fileName);
     void SetJobId(uint32_t id) { m_JobId = id; }  // must be called before other threads can use the job
     uint32_t GetJobId() const { return m_JobId; }
@@ -52,8 +52,8 @@ protected:
 
     // ---- Functions for derived classes
 
-    // Calls work(host) for each host of the job, on up to `workers` threads. If `work` skips some hosts, fewer threads
-    // than hosts are enough. Returns when all of these threads have ended. If workers is 0, the function does nothing.
+    // Calls work(host) for each host of the job, on up to `workers` threads. Each thread takes the next host when it is
+    // free. Returns when all of these threads have ended. If workers is 0, the function does nothing.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
     void WriteToPortsOfHost(const CBoeHost& host);
@@ -88,7 +88,7 @@ private:
     std::mutex m_StateLock;
     std::condition_variable m_StateChange;
     CURR_OP m_CurrOp = CURR_OP::None;
-    uint64_t m_CopyPhasesDone = 0;  // counts how often the copy phase has ended
+    uint64_t m_CopyPhasesDone = 0;  // counts how often the job has finished copying its file to the remote hosts
     bool m_Paused = false;
     bool m_Cancelled = false;
     BOE_CALLBACK m_CallBack = nullptr;

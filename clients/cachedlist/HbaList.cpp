@@ -1,4 +1,4 @@
-// Starts and ends the cached list, and updates it after each push of the daemon.
+// Builds and clears the cached list of ports, and updates it when the daemon has sent a new list (a push).
 #include "clients/cachedlist/HbaList.h"
 
 #include <algorithm>
@@ -90,15 +90,14 @@ void CHbaList::TerminateDiscovery()
 
 // ---- Adding ports
 
-// The fill thread runs this function.
 void* CHbaList::HbaFillListThread(void* list)
 {
     static_cast<CHbaList*>(list)->FillList();
     return nullptr;
 }
 
-// Adds all discovered ports. A push can have added some of them before, so the function skips ports that the list
-// already contains.
+// Adds all discovered ports, except those that the list already contains: another thread can have added ports before,
+// in UpdateList().
 void CHbaList::FillList()
 {
     const std::lock_guard lock(m_listLock);
@@ -110,7 +109,6 @@ void CHbaList::FillList()
             addPort(record, now);
 }
 
-// Returns the entry of this port, or null if the list does not contain the port.
 CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
 {
     const auto found = m_entries.find(record.info.wwpn);
@@ -141,7 +139,8 @@ void CHbaList::addPort(const hba_discovery_info_V3& record, Clock::time_point no
 
 // ---- Changes
 
-// startDiscovery() registers this function with the discovery client, which calls it after pushes.
+// startDiscovery() registers this function with the discovery client, which calls it when the daemon has sent a new
+// list.
 void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 {
     static_cast<CHbaList*>(list)->handlePushFromDaemon(reason);
@@ -149,8 +148,8 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePushFromDaemon(uint32_t reason)
 {
-    // RemoveHosts() sets this flag, and then starts a discovery cycle. Read the flag before anything else: if it is set
-    // while this function is running, this push belongs to an earlier cycle.
+    // RemoveHosts() sets this flag, and then starts a discovery cycle. Read the flag before anything else: if
+    // RemoveHosts() sets it only later, while this function is already running, this push belongs to an earlier cycle.
     const bool wasRemovingHosts = m_removesMissingPortsAtOnce;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
@@ -245,7 +244,6 @@ void CHbaList::removeOrMarkMissingPorts(Clock::time_point now)
     }
 }
 
-// The expiry thread runs this function.
 void* CHbaList::HbaExpireHbasThread(void* list)
 {
     static_cast<CHbaList*>(list)->HbaExpireHbasProc();

@@ -33,7 +33,7 @@ uint32_t DiscoveryInterval::cachedSecondsOrDefault() const
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
-    m_seconds = seconds;  // even if the value is not allowed: discovery receives it later, and then uses a default
+    m_seconds = seconds;  // even if the value is not allowed: cachedSecondsOrDefault() replaces it
     return isAllowedInterval(seconds) ? seconds : m_defaultSeconds;
 }
 
@@ -67,8 +67,8 @@ void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
     setDiscConfigIntValue(seconds, EXPIRATION_KEY);
 }
 
-// Reads the expiration time from the settings again. If it has changed, the expiry thread must calculate anew when the
-// next port expires.
+// Reads the expiration time from the settings again. If it has changed, the function wakes the expiry thread, so that
+// this thread uses the new time.
 int32_t CHbaList::GetUndiscoveredHbaExpirationTime()
 {
     const int32_t seconds = replaceInvalidExpiration(readSetting(EXPIRATION_KEY, m_expirationTime));
@@ -137,8 +137,9 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
 // Then the expiry thread calls this function again when the running cycle has ended.
 void CHbaList::startDiscoveryCycleAfterHostRemoval()
 {
-    // The flag makes handlePushFromDaemon() repeat the request at the end of the running cycle. This cycle can end at
-    // any time, so set the flag before the request, and clear it if the request was not refused.
+    // If this flag is set when the running cycle ends, handlePushFromDaemon() wakes the expiry thread, which repeats
+    // the request. The running cycle can end at any time, so set the flag before the request, and clear it if the
+    // request was not refused.
     m_isCycleAfterRemovalRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isCycleAfterRemovalRefused = false;

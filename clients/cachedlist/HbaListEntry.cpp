@@ -108,7 +108,6 @@ static std::vector<Entry> readListFromDiscovery(uint32_t count, Fetch readInto)
     return entries;
 }
 
-// Returns whether two records describe the same target in the same state.
 static bool isSameTargetInSameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.wwpn == b.wwpn && a.Type == b.Type && a.d_id == b.d_id && isSameText(a.OSDeviceName, b.OSDeviceName) &&

@@ -38,8 +38,8 @@ public:
     template <typename Record>
     Record createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets);
 
-    // The expiration time of an undiscovered port begins at this time. It is the time of the first list update that did
-    // not find the port. As long as discovery finds the port, it is the time of the latest list update.
+    // The time of the latest list update that has found this port. For an undiscovered port, this is the time of the
+    // first update that has not found it. The port expires a certain period after this time.
     Clock::time_point expirationStart;
     uint64_t lastSeenPass = 0;  // the number of the latest list update that found this port
     bool undiscovered = false;  // whether discovery does not find this port any more
@@ -50,7 +50,7 @@ private:
     std::vector<discovery_vport_info> m_vports;
     std::vector<Targets> m_vportTargets;  // one list of targets for each virtual port
     std::optional<discovery_iscsi_names> m_iscsiNames;
-    std::vector<uint32_t> m_vfAddrs;  // the bytes of a discovery_vf_addrs; empty if there are no virtual functions
+    std::vector<uint32_t> m_vfAddrs;  // contains a discovery_vf_addrs; empty if there are no virtual functions
 };
 
 }  // namespace cachedlist

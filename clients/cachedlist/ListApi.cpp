@@ -83,7 +83,7 @@ int32_t HBAList_GetUndiscoveredHbaExpirationTime()
     return g_HbaList().GetUndiscoveredHbaExpirationTime();
 }
 
-// If the interval is not allowed (see isAllowedInterval()), neither discovery nor the list uses it.
+// If the interval is not allowed (see isAllowedInterval()), discovery ignores it, and discInterval keeps its value.
 void HBAList_ChangeDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeDiscoveryInterval(seconds);
@@ -95,7 +95,7 @@ uint32_t HBAList_GetDiscoveryInterval()
     return g_HbaList().discInterval.read();
 }
 
-// If the interval is not allowed (see isAllowedInterval()), neither discovery nor the list uses it.
+// If the interval is not allowed (see isAllowedInterval()), discovery ignores it, and oobDiscInterval keeps its value.
 void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeOOBDiscoveryInterval(seconds);
@@ -149,8 +149,7 @@ int HBAList_StartAddMultipleOOBHosts()
 }
 
 // Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed, and 1 if
-// no host was removed. remove() is the function of discovery that removes a single host. Unlike this function, it
-// returns 1 after success.
+// no host was removed. In contrast to this, remove(), which removes a single host, returns 1 after success.
 template <typename Host>
 static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
 {

@@ -25,8 +25,8 @@ DiscoveryClient& DiscoveryClient::get()
 // ---- The current list, which a forked child keeps
 
 static std::mutex gListLock;
-// Null before Startup() and after Terminate(). The object is never destroyed, because threads may still use it after
-// the end of main().
+// This pointer is null before Startup() and after Terminate(). The pointer object itself is never destroyed, because
+// threads may still use it after the end of main().
 static DiscoveryListPtr& gList = *new DiscoveryListPtr;
 // Runs after a fork, in both processes. The list was locked during the fork, so that the child gets a complete list.
 static void unlockPortList()
@@ -78,8 +78,8 @@ bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
     const uint32_t session = m_session;              // ends if another thread calls Terminate() in the meantime
-    setStateBits(STATE_CALLBACKS | STATE_PENDING);   // the first push counts as the reply to this call
-    const uint64_t listNumber = ++m_lastListNumber;  // a list that arrives before the reply gets a higher number
+    setStateBits(STATE_CALLBACKS | STATE_PENDING);   // the first push of the daemon counts as the reply to Startup()
+    const uint64_t listNumber = ++m_lastListNumber;  // a list pushed meanwhile gets a higher number, so it is kept
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
         LogErr(0, "Startup: ConnectToServer failed");

@@ -20,15 +20,15 @@ enum ClientState : uint32_t {
     STATE_CALLBACKS = 0x1,      // callbacks also report cycles that this process did not request
     STATE_PENDING = 0x10,       // this process waits for the reply to a request; the next push is this reply
     STATE_FORCED_CYCLE = 0x20,  // this process waits for the end of a requested cycle: a push with DISC_REASON_FORCED
-    STATE_DIRECTED = 0x40,      // this process waits for the end of a directed update
+    STATE_DIRECTED = 0x40,      // this process waits for the end of a directed update, which reads one port again
 };
 
 class DiscoveryClient {
 public:
     DiscoveryClient();
     // Returns the client object of this process. A forked child gets a new object at its first call. If discovery was
-    // running in the parent, the new object begins in the same state as after Startup(), which also opens the client's
-    // log (see SocketLog.h).
+    // running in the parent, the new object opens the log of the client (see SocketLog.h), and begins in the same state
+    // as after Startup().
     static DiscoveryClient& get();
 
     // Reads the first list from the daemon. After that, the client threads register with the daemon. If no daemon is
@@ -38,8 +38,8 @@ public:
     // Ends all registrations and clears the list. Waits until the client threads have ended, so that no callback runs
     // afterwards. Waits no longer than THREAD_END_LIMIT, and not at all if it is called from a callback.
     void Terminate();
-    // Starts a client thread, which registers with the daemon and calls the callback after pushes. All client threads
-    // use the callback that was registered last.
+    // Starts a client thread, which registers with the daemon, and calls the callback when the daemon has sent a new
+    // list (a push). All client threads use the callback that was registered last.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
     // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. Call this function
@@ -59,7 +59,7 @@ private:
     // holds m_lock. Other threads must hold m_lock to read the object.
     struct Registration {
         explicit Registration(uint32_t currentSession) : session(currentSession) {}
-        const uint32_t session;  // the session in which the thread was started
+        const uint32_t session;  // the value of m_session when the thread was started
         Descriptor pushConnection;
         Descriptor listConnection;  // open only while refreshPortList() requests the list
         RegistrationId id = 0;      // 0 until the daemon has accepted the registration

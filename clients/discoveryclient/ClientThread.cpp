@@ -45,7 +45,8 @@ void DiscoveryClient::ClientThread(Registration& registration)
     m_change.notify_all();
 }
 
-// Waits until Startup() has read the first list. Returns false if Terminate() is called instead.
+// Waits until Startup() has read the first list of ports from the daemon. Returns false if Terminate() is called
+// instead.
 bool DiscoveryClient::waitUntilDiscoveryStarted(uint32_t session)
 {
     std::unique_lock lock(m_lock);
@@ -89,10 +90,10 @@ bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descri
     return accepted;
 }
 
-// Called after the thread has connected to another daemon. If this process is still waiting for the end of a requested
-// cycle or directed update, the push that reports this end may have been lost with the former connection. The function
-// then starts a discovery cycle, because another push follows at the end of this cycle. Without this cycle, there might
-// be no other push, because scheduled cycles can be switched off.
+// Called after the thread has connected to another daemon. If this process is still waiting for a push that reports the
+// end of a request, this push may have been lost with the former connection. The function then requests a discovery
+// cycle, because the daemon sends another push at the end of each cycle. Do not wait for a scheduled cycle instead,
+// because scheduled cycles can be switched off.
 void DiscoveryClient::requestDiscoveryCycleIfReplyPending()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
@@ -152,8 +153,8 @@ bool DiscoveryClient::refreshPortList(Registration& registration)
     Push push;
     if (!requestPortList(registration, push))
         return false;
-    // Reason 0 means that discovery in the daemon has not called its callback yet. The daemon will send a push after
-    // the first callback.
+    // Reason 0 means that discovery has not reported any event to the daemon yet. Ignore this list, because the daemon
+    // will push a new list after the first event.
     if (!push.reason)
         return true;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
@@ -214,8 +215,8 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
-        // A directed update reads a single port again. The push that reports its end may have been lost with the former
-        // connection. So the first push after a reconnection also counts as this end.
+        // A directed update reads a single port again. The push that reports the end of this update may have been lost
+        // with the former connection. So the first push after a reconnection also counts as the end of the update.
         if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
         handlePushFromDaemon(registration.session, std::move(push), isFirstPush);
@@ -238,7 +239,8 @@ void DiscoveryClient::handlePushFromDaemon(uint32_t session, Push push, bool isF
     if (!isChanged && !isDirected && !completesRequest)
         return;
     UpdateDiscoveryLists(session, ++m_lastListNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
-    // During a pause, the callback still receives the ends of directed updates and of its own requests.
+    // During a pause, the callback is still called at the end of a directed update, and at the end of a request of this
+    // process.
     if (isDirected || completesRequest || !isPaused())
         DoCallBack(session, push.reason, completesRequest);
 }
@@ -249,8 +251,9 @@ void DiscoveryClient::handlePushFromDaemon(uint32_t session, Push push, bool isF
 // - STATE_FORCED_CYCLE: a requested cycle. Only a push with DISC_REASON_FORCED completes it. The first push after a
 //   registration also does so, because this thread may have missed the push at the end of the cycle.
 //
-// The callback receives the end of any request as DISC_REASON_FORCED, like the end of a requested cycle. So while this
-// process is still waiting for such a cycle, the function returns false, even if the push completes another request.
+// While this process is still waiting for a requested cycle, the function returns false, even if the push completes
+// another request. Otherwise the callback would receive DISC_REASON_FORCED, and the program would believe that the
+// cycle has ended.
 bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 {
     uint32_t completed = STATE_PENDING;

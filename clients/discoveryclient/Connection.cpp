@@ -50,7 +50,8 @@ static bool startDaemonByAgent()
     HBA_NAME agent{};
     if (RM_RemoteOOBHostAddrV2("127.0.0.1", port, &address) != RM_STATUS_OK)
         return false;
-    // Calls to an agent need its address in the form of an HBA_NAME. This function sets `agent` to this address.
+    // Calls to an agent need its address in the form of an HBA_NAME. RM_AddOOBAddressToLookupTable() stores it in
+    // `agent`.
     RM_AddOOBAddressToLookupTable(&agent, address);
     constexpr uint64_t UNUSED = 0;
     if (RM_StartDiscoveryDaemon(agent, UNUSED) != RM_STATUS_OK)

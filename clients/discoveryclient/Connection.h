@@ -27,8 +27,8 @@ pid_t GetDiscServerPid();
 // <5>." and "... trying to write nHostLen = 5 completed".
 struct FieldLogText {
     const char* name;
-    std::string textBeforeWrite;                   // for the first line
-    std::string textAfterWrite = textBeforeWrite;  // for the second line
+    std::string textBeforeWrite;
+    std::string textAfterWrite = textBeforeWrite;
 };
 
 // Writes a field of a request to the daemon, and logs this. Returns false if the field was not written completely. The

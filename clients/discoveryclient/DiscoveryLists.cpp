@@ -33,7 +33,7 @@ static const int gForkGuard =
 
 // ---- Iteration over the ports
 
-// Returns the address of the port's proxy host (see RmHost.h), or zeros if the IP address of this host is missing.
+// Returns the address of the port's proxy host (see RmHost.h), or zeros if the IP address of the proxy host is missing.
 //
 // An address with HOST_IN_TABLE refers to a table of IP addresses, and each process has its own table. The daemon has
 // sent an address that refers to the daemon's table. So the function adds the IP address to the table of this process,

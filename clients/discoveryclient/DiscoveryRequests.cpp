@@ -8,7 +8,7 @@
 #include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
-constexpr int REQUEST_FAILED = 2;  // returned by functions that change the host lists if the daemon has not replied
+constexpr int REQUEST_FAILED = 2;  // the daemon has not replied; returned by functions that change the host lists
 
 // ---- Start, end and callbacks
 
@@ -74,7 +74,9 @@ int HBADisc_StartDiscoveryCycle()
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
-    int32_t status;  // 1 for a new cycle, or 0 if a requested cycle was already running; the callback receives its end
+    // 1 if a new cycle has started, or 0 if a requested cycle was already running. The callback is called at the end of
+    // the cycle in both cases.
+    int32_t status;
     const int count = readn(socket.get(), &status, sizeof status);
     if (count != sizeof status) {
         client.clearStateBits(STATE_FORCED_CYCLE);
@@ -113,9 +115,9 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    // From now on, the next push counts as the reply to this request (STATE_PENDING), and the callback receives it as
-    // the end of a directed update (STATE_DIRECTED). The request also ends a pause that HBADisc_PauseDiscovery() has
-    // begun (STATE_CALLBACKS).
+    // From now on, this process waits for the end of a directed update (STATE_DIRECTED), and the next push from the
+    // daemon counts as the reply to this request (STATE_PENDING). The request also ends a pause that
+    // HBADisc_PauseDiscovery() has begun (STATE_CALLBACKS).
     client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);

@@ -40,9 +40,9 @@ struct Port {
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
-// Sometimes a thread acquires a port successfully, but without its semaphore: if the process has given up the rights of
-// root, or if the driver has given the board number to another port. This array counts such acquisitions of the thread,
-// for each port. Without this count, releasePort() could release a semaphore that another thread holds.
+// For each port, this array counts how often the thread has acquired the port without its semaphore. Such an
+// acquisition succeeds in two cases: the process has given up the rights of root, or the driver has given the board
+// number to another port. Without this count, releasePort() could release a semaphore that another thread holds.
 thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 
 // The list of ports. Threads may still use a port when the library is closed, or when the process ends. Therefore they
@@ -103,7 +103,7 @@ static void traceFailureToCloseSemaphore(unsigned board, uintptr_t handle)
           (unsigned long)handle);
 }
 
-// Creates the entry of a port in the table, and opens the semaphore of this port.
+// Creates the entry of a port for gTable, and opens the semaphore of this port.
 static Port createPortEntry(const SemaphorePort& port)
 {
     char name[32];
@@ -122,7 +122,7 @@ RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports)
 {
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
-        if (unsigned(port.board) < BOARD_LIMIT)  // the other ports have no semaphore
+        if (unsigned(port.board) < BOARD_LIMIT)  // there are no semaphores for larger board numbers
             opened.push_back(createPortEntry(port));
     const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
@@ -218,15 +218,15 @@ static RM_STATUS acquirePort(const Port& port)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readCrashRecoveryMarks().value_or(0);
     if (hold->isHeld()) {
-        // releasePort() releases the semaphore only if this count is 0. The count can be too high, if another thread
-        // has released a port that this thread had acquired without its semaphore.
+        // releasePort() releases the semaphore only if this count is 0. The count is too high if this thread had
+        // acquired the port without a semaphore, and another thread has released the port.
         gAcquisitionsWithoutSemaphore[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {  // the process has given up the rights of root, and needs no semaphore
         ++gAcquisitionsWithoutSemaphore[port.board];
     }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
-    // Marks mean that the port is still in a temporary state, such as a test mode. This function ends the state.
+    // Marks mean that the port is still in a temporary state, such as a test mode. recover() ends this state.
     if (const auto recover = gTable.recover.load(); marks && recover)
         recover(port.board, marks);
     return RM_STATUS_OK;
@@ -288,8 +288,8 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
     return releasePort(*port);
 }
 
-// Differs from releaseHbaSemaphoreByBoardNumber() only in one status: if the table does not contain the board, it
-// always returns RM_STATUS_ERROR_INVALID_HANDLE. The word "Long" in the name has no meaning.
+// Differs from releaseHbaSemaphoreByBoardNumber() only for unknown board numbers: it returns
+// RM_STATUS_ERROR_INVALID_HANDLE for all of them. The word "Long" in the name has no meaning.
 RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board)
 {
     if (!findPortByBoardNumber(board))

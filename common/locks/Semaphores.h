@@ -23,13 +23,15 @@
 //   RM_STATUS_ERROR_HBA_BUSY if another process still holds the port after 3 seconds,
 //   RM_STATUS_ERROR_INVALID_HANDLE if the board number is unknown, or if it now belongs to another port,
 //   RM_STATUS_ERROR for any other failure.
-// The functions that release a semaphore do nothing if this process does not hold the port, and still return
-// RM_STATUS_OK. If the port is unknown, or if releasing fails, they return RM_STATUS_ERROR_INVALID_HANDLE or
-// RM_STATUS_ERROR.
+//
+// The functions that release a semaphore return
+//   RM_STATUS_OK, even if this process does not hold the port,
+//   RM_STATUS_ERROR_INVALID_HANDLE if the board number is not between 0 and 255,
+//   RM_STATUS_ERROR if the port is unknown, or if releasing fails.
 //
 // The word "Long" in a name has no meaning: these functions do the same as the functions without "Long", and do not
-// wait longer. Only releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE for all
-// unknown boards.
+// wait longer. Only releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE instead
+// of RM_STATUS_ERROR if the port is unknown.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);

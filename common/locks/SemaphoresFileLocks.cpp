@@ -32,8 +32,8 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
-    // Nobody needs the permission to execute the file. createNonExecutableLockFile() removes it before members of the
-    // management groups get access to the file.
+    // The mode includes the permission to execute the file, although nobody needs it. createNonExecutableLockFile()
+    // removes this permission before members of the management groups get access to the file.
     constexpr mode_t MODE = 0700;
     const int file = openUnlessLinkOfOtherUser(path, O_RDWR | O_CREAT, MODE).release();
     if (file < 0) {

@@ -23,28 +23,29 @@
 using namespace std::chrono_literals;
 using Clock = SlotLock::Clock;
 
-// The holders' file (see SemaphoresHolders.h). shm_open() needs the name with a slash.
+// The port holders' file, in which a process locks the ports that it uses (see SemaphoresHolders.h). shm_open() needs
+// the name with a slash.
 static constexpr char SHARED_MEMORY_NAME[] = "/RizHbaSem_holders";
 static constexpr const char* FILE_NAME = SHARED_MEMORY_NAME + 1;  // the name in /dev/shm, without the slash
-// If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
-// check the slot at least this often.
+// If a process dies while it holds a port, it does not wake the threads that wait for this port. So these threads check
+// at least this often whether the port is free.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
-// No thread waits longer than this. If a thread has been in the queue for a longer time, its process is suspended, for
-// example by SIGSTOP. Other threads then get the slot before it.
+// After this time, each waiting thread gives up. If a thread has been in the queue for a longer time, its process must
+// be suspended, for example by SIGSTOP. Other threads then need not wait for this thread.
 static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
-// The data of a slot in the holders' file (see SemaphoresHolders.h).
+// The data of a slot in the port holders' file (see SemaphoresHolders.h).
 struct SlotLock::Slot {
     std::atomic<uint8_t> isSemaphoreTaken;
-    uint8_t formerMarks;  // not used, because older versions of this library clear this byte at every release
+    uint8_t formerMarks;  // not used: older versions of this library clear this byte when they release the slot
     std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;  // how often the slot was released; waiting threads sleep until this changes
     std::atomic<uint32_t> waiters;   // 0 if no thread waits; too high after a waiting process was killed
 };
 static_assert(sizeof(SlotLock::Slot) == 12 && offsetof(SlotLock::Slot, marks) == 2 && sizeof(off_t) == 8);
-// The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts of the flash for each port,
-// and then the PCI function for each port.
+// After the slots, the file contains the numbers of SemaphoresNotes.h, which describe adapters with half-written flash:
+// first the numbers that identify the half-written parts, and then the numbers that identify the PCI functions.
 using FlashNote = std::atomic<uint32_t>;
 static constexpr size_t FILE_SIZE =
     SlotLock::SLOT_COUNT * sizeof(SlotLock::Slot) + 2 * SlotLock::PORT_COUNT * sizeof(FlashNote);
@@ -52,7 +53,7 @@ static constexpr size_t FILE_SIZE =
 // ---- The file
 
 namespace {
-// The descriptors and the memory mapping that this process has for the holders' file (see SemaphoresHolders.h). A
+// The descriptors and the memory mapping that this process has for the port holders' file (see SemaphoresHolders.h). A
 // forked child closes the descriptors. Otherwise the child would keep the locks of its parent when the parent dies.
 struct OpenFile {
     std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
@@ -108,8 +109,8 @@ static Descriptor openPortHoldersFile(struct stat& status)
     return file;
 }
 
-// Maps the holders' file into memory. If an older holders' file was mapped before, its mapping is not removed, because
-// other threads may still use it.
+// Maps the port holders' file into memory. If an older port holders' file was mapped before, its mapping is not
+// removed, because other threads may still use it.
 static bool mapPortHoldersFile(const Descriptor& file, ino_t inode)
 {
     errno = posix_fallocate(file.get(), 0, FILE_SIZE);
@@ -136,7 +137,7 @@ static void closeDescriptorOfPortHoldersFile(int descriptor)
     close(descriptor);
 }
 
-// Returns a spare descriptor of the holders' file, or -1 if there is none. Closes the spare descriptors that are
+// Returns a spare descriptor of the port holders' file, or -1 if there is none. Closes the spare descriptors that are
 // useless now, because their file has been removed or replaced, or does not belong to the user of this process.
 static int takeSpareDescriptorOfHoldersFile()
 {
@@ -154,8 +155,8 @@ static int takeSpareDescriptorOfHoldersFile()
     return -1;
 }
 
-// Opens another descriptor of the holders' file, and adds it to gFile.descriptors. Also maps the file into memory if
-// this is necessary. Returns -1 and sets errno if this fails.
+// Opens another descriptor of the port holders' file, and adds it to gFile.descriptors. Also maps the file into memory
+// if this is necessary. Returns -1 and sets errno if this fails.
 static int openNewDescriptorOfPortHoldersFile()
 {
     struct stat status {};
@@ -172,7 +173,7 @@ static int openNewDescriptorOfPortHoldersFile()
     return file ? gFile.descriptors.emplace_back(file.release()) : -1;
 }
 
-// Gets a descriptor of the holders' file, and the address of the slot m_slotNumber in this file.
+// Gets a descriptor of the port holders' file, and the address of the slot m_slotNumber in this file.
 bool SlotLock::openHoldersFileAndFindSlot()
 {
     std::lock_guard lock(gFile.mutex);
@@ -211,8 +212,8 @@ static off_t computeLockOffsetOfWaitingThread(unsigned slot, Clock::time_point a
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-// Each waiting thread locks one byte of the holders' file. The offset of this byte stands for the time at which the
-// thread began to wait. So the function looks for a locked byte between the offsets of the two times.
+// Each waiting thread locks one byte of the port holders' file. The offset of this byte stands for the time at which
+// the thread began to wait. So the function looks for a locked byte between the offsets of the two times.
 bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const
 {
     const off_t start = computeLockOffsetOfWaitingThread(m_slotNumber, from);
@@ -234,8 +235,8 @@ void SlotLock::enterQueue(Clock::time_point arrival)
     setFileLock(m_file, F_RDLCK, computeLockOffsetOfWaitingThread(m_slotNumber, arrival));
 }
 
-// Waits until this thread can lock the slot. To lock slot n, a thread locks byte n of the holders' file. While it
-// waits, it has a place in the queue (see enterQueue()).
+// Waits until this thread can lock the slot of a port. To lock slot n, a thread locks byte n of the port holders' file.
+// While it waits, it has a place in the queue (see enterQueue()).
 SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
@@ -243,9 +244,10 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
         // Read this number before the attempt to lock the slot. If the slot is released after the attempt, the number
         // has changed, and FUTEX_WAIT below returns at once.
         const uint32_t releases = m_slot->releases;
-        // A thread tries to lock the slot only if no other thread has waited longer. There are two exceptions: threads
-        // that have waited longer than MAX_WAIT do not count, because their processes have been stopped. And at the end
-        // of its time, each thread tries once, so that a call without waiting time can get a free slot.
+        // A thread tries to lock the slot only if no other thread has waited longer. There are two exceptions. A thread
+        // that has waited longer than MAX_WAIT does not count: its process must be suspended, because it would have
+        // given up otherwise. And at the end of its time, each thread tries once, so that a call without waiting time
+        // can get a free slot.
         const bool isLastTry = now >= until;
         if (isLastTry || !hasThreadThatBeganToWaitBetween(now - MAX_WAIT, arrival)) {
             // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
@@ -263,8 +265,8 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
     }
 }
 
-// Locks a slot in the holders' file. Each port has a slot there, and the process that has locked the slot holds the
-// port (see SemaphoresHolders.h).
+// Locks a slot in the port holders' file. Each port has a slot there, and the process that has locked the slot holds
+// the port (see SemaphoresHolders.h).
 SlotLock::SlotLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
     if (openHoldersFileAndFindSlot())
@@ -324,8 +326,8 @@ void SlotLock::setCrashRecoveryMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-// Returns a number that the holders' file contains after its slots. These numbers describe adapters on which a firmware
-// download was interrupted ("half-written", see SemaphoresNotes.h).
+// Returns a number that the port holders' file contains after its slots. These numbers describe adapters on which a
+// firmware download was interrupted ("half-written", see SemaphoresNotes.h).
 static FlashNote& getFlashNote(unsigned position)
 {
     std::lock_guard lock(gFile.mutex);
@@ -333,7 +335,8 @@ static FlashNote& getFlashNote(unsigned position)
     return notes[position];
 }
 
-// Returns the number that contains the half-written parts of an adapter, and the last bytes of its port name.
+// Returns a number that identifies the half-written parts of an adapter's flash, and contains the last bytes of the
+// adapter's port name.
 FlashNote& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
 {
     return getFlashNote(index);

@@ -1,10 +1,10 @@
 // The lock that a process holds while it uses a port. If the process dies, the kernel releases this lock.
 //
-// All processes of the host share one file, the holders' file. It contains a slot for each semaphore: one for each
-// port, in the order of the board numbers, and one for the initial ramdisk. After these slots, the file contains a slot
-// for the link test of each port. Link tests have no semaphore. To hold slot n, a process locks byte n of the file. It
-// uses a separate descriptor for each slot that it holds. So the lock also works between threads, and any thread can
-// release it.
+// All processes of the host share one file, the port holders' file. It contains a slot for each semaphore: one for each
+// port, in the order of the board numbers, and one that a process holds while it rebuilds the initial ramdisk. After
+// these slots, the file contains a slot for the link test of each port. Link tests have no semaphore. To hold slot n, a
+// process locks byte n of the file. It uses a separate descriptor for each slot that it holds. So the lock also works
+// between threads, and any thread can release it.
 //
 // The kernel cannot wait for such a lock with a time limit. If a process only tried again and again, it might never get
 // a port that others use all the time. So there is a queue: each waiting thread also locks a byte far beyond the end of

@@ -17,8 +17,8 @@ enum RecoveryMark : uint8_t {
     // SlotLock::FIRST_LINK_TEST_SLOT).
     IN_LINK_TEST = 0x10,
     RESET_DUE = 0x20,
-    // A download has written the kernel to the flash, but the adapter may not have started it yet. So the next download
-    // must write the kernel again.
+    // A download has written a kernel to the flash, but the adapter may still run its old kernel, and report the old
+    // version. So the next download cannot find out which kernel the flash contains, and must write the kernel again.
     KERNEL_WRITTEN = 0x40,
 };
 

@@ -27,7 +27,8 @@ static void unlockForkDelayMutex()
 }
 static const int gForkGuard = pthread_atfork([] { gForkDelay.lock(); }, unlockForkDelayMutex, unlockForkDelayMutex);
 
-// Like sem_open(). A fork during this call could prevent the child from opening semaphores (see gForkDelay).
+// Like sem_open(), but delays a fork until the call has ended. Otherwise the child might never be able to open
+// semaphores (see gForkDelay).
 template <typename... Options>
 static sem_t* openSemaphore(const char* name, Options... options)
 {
@@ -35,14 +36,15 @@ static sem_t* openSemaphore(const char* name, Options... options)
     return sem_open(name, options...);
 }
 
-// Like sem_close(). A fork during this call could prevent the child from opening semaphores (see gForkDelay).
+// Like sem_close(), but delays a fork until the call has ended. Otherwise the child might never be able to open
+// semaphores (see gForkDelay).
 static int closeSemaphore(sem_t* semaphore)
 {
     const std::lock_guard delayFork(gForkDelay);
     return sem_close(semaphore);
 }
 
-// Opens a semaphore, and creates it if it is missing. `slot` is the number of its slot in the holders' file (see
+// Opens a semaphore, and creates it if it is missing. `slot` is the number of its slot in the port holders' file (see
 // SemaphoresHolders.h). The slot contains a flag that says whether a process has taken the semaphore.
 static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 {
@@ -52,8 +54,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     sem_t* const existing = isSharedMemoryOwnedByRoot(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
-    // Try to lock the slot, to clear its flag after the semaphore is created. This must happen before
-    // createSharedMemoryOwnedByRoot() locks RootLock("shm"), because locking the slot can need the same RootLock.
+    // Try to lock the slot now, so that its flag can be cleared after the semaphore is created. Do not lock the slot
+    // later: this can need RootLock("shm"), which createSharedMemoryOwnedByRoot() locks, too.
     const Clock::time_point noWait = Clock::now();
     SlotLock lock(slot, noWait);
     // The suffix is not empty if the new semaphore first needs a temporary name (see OwnSharedMemory.h).
@@ -64,8 +66,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
         return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
     const CreateResult result = createSharedMemoryOwnedByRoot(file, create);
-    // The slot may still contain the flag of an older semaphore that was removed. setSemaphoreTaken() does nothing if
-    // another process has locked the slot.
+    // An older semaphore, which was removed, may have left its flag in the slot. So clear the flag. If another process
+    // has locked the slot, setSemaphoreTaken() does nothing, because only that process may change the flag.
     if (result == CreateResult::Created)
         lock.setSemaphoreTaken(false);
     const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
@@ -79,7 +81,7 @@ NamedSemaphore::NamedSemaphore(const char* name, unsigned slot,
     : m_slot(slot), m_isLockOnly(IS_32_BIT_PROCESS), m_isOwnedByRoot(geteuid() == 0)
 {
     // A 32-bit process does not open the semaphore, because semaphores of 64-bit processes have another layout in
-    // memory. It uses only SlotLock, which locks the slot of this semaphore in the holders' file (see
+    // memory. It uses only SlotLock, which locks the slot of this semaphore in the port holders' file (see
     // SemaphoresHolders.h).
     sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
@@ -111,8 +113,8 @@ static bool isRootOrCanBecomeRoot()
     return real == 0 || effective == 0 || saved == 0;
 }
 
-// Acquires the semaphore: locks its slot, and then takes the semaphore itself. All slots are in the holders' file (see
-// SemaphoresHolders.h).
+// Acquires the semaphore: locks its slot, and then takes the semaphore itself. All slots are in the port holders' file
+// (see SemaphoresHolders.h).
 SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
     : m_semaphore(semaphore.m_semaphore), m_error(0)
 {
@@ -123,8 +125,8 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
     // Check the rights again, because another thread may have given up the rights of root during the wait for the slot.
-    // Without these rights, the process may have been unable to open the holders' file. This must count as success,
-    // too.
+    // Without these rights, the process may have been unable to open the port holders' file. This must count as
+    // success, too.
     if (semaphore.m_isOwnedByRoot && !isRootOrCanBecomeRoot()) {
         m_lock.reset();
         return;
@@ -140,12 +142,12 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == SlotLock::State::Failed)
         return errno;  // set by the constructor of SlotLock
-    // If this process has not opened the semaphore, the lock of the slot is sufficient. The flag in the slot keeps its
-    // value, which can say that a dead process has not released the semaphore.
+    // If this process has not opened the semaphore, the lock of the slot is sufficient. Do not change the flag in the
+    // slot: it can say that a dead process has not released the semaphore.
     if (!m_semaphore)
         return m_lock->state() == SlotLock::State::NoFile ? ENOENT : 0;
     // The flag in the slot says that a process has taken the semaphore. If the flag is already set, that process has
-    // died, and this process takes the semaphore over.
+    // died, because it no longer holds the lock of the slot. This process then takes the semaphore over.
     if (!m_lock->isSemaphoreTaken()) {
         m_lock->setSemaphoreTaken(true);
         if (const int error = waitForSemaphore(m_semaphore.get(), until)) {

@@ -1,10 +1,10 @@
 // Named semaphores that are released even if the process that holds them dies. There is one for each local port: a
 // process must hold it while it sends commands to the port.
 //
-// Each semaphore has a slot in the holders' file (see SemaphoresHolders.h). A process first locks this slot, and then
-// takes the semaphore. It releases them in the opposite order. Between users of this library, the lock of the slot
+// Each semaphore has a slot in the port holders' file (see SemaphoresHolders.h). A process first locks this slot, and
+// then takes the semaphore. It releases them in the opposite order. Between users of this library, the lock of the slot
 // alone decides which process holds the port. The semaphore itself is for other programs that use the same port, and
-// for the case that the holders' file cannot be used.
+// for the case that the port holders' file cannot be used.
 //
 // The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a flag which says that
 // the semaphore is taken. If a process gets the lock and finds this flag, the previous holder has died. The process

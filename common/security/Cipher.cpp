@@ -214,7 +214,8 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
     if (!getSecretKey(name, secret))
         return RM_STATUS_ERROR_ENCRYPTION;
 
-    // Unlike standard triple-DES, RM_tripleDes() mixes up to MAX_BLOCKS blocks. So it must get them together.
+    // Unlike standard triple-DES, RM_tripleDes() exchanges data between neighbouring blocks. So it must get up to
+    // MAX_BLOCKS blocks in one call.
     const TripleKey key = RM_desTripleKey(secret, direction);
     for (size_t remaining = length / BLOCK_SIZE; remaining;) {
         const size_t blocks = remaining < MAX_BLOCKS ? remaining : MAX_BLOCKS;

@@ -67,10 +67,10 @@ static Groups listManagementGroupIds(std::string (*findId)(const char* group))
 
 static constexpr mode_t EXECUTABLE = S_IXUSR | S_IXGRP | S_IXOTH;
 
-// Values for levelsBelow, see AccessChange::add()
+// Values for the parameter levelsBelow of AccessChange::add(): how much of the content of a directory is changed
 static constexpr int NO_CONTENT = 0;
 static constexpr int DIRECT_CONTENT = 1;
-static constexpr int ALL_LEVELS = 100;  // not unlimited, because members can nest directories endlessly
+static constexpr int ALL_LEVELS = 100;  // not unlimited, because group members can nest directories endlessly
 
 static bool isExecutableFile(const struct stat& status)
 {
@@ -93,15 +93,15 @@ static bool hasAccessListEntry(const Groups& groups, const std::string& path)
 
 namespace {
 // Changes the access lists of files by running setfacl. Members of the management groups can replace a file by another
-// file at any time. So this class opens the files first, and passes only the paths of these descriptors to setfacl. For
-// the same reason, it lists the content of directories itself.
+// file at any time. So this class opens the files first, and passes only paths of open files to setfacl
+// (/proc/PID/fd/N). For the same reason, it lists the content of directories itself.
 class AccessChange {
 public:
     AccessChange(Commands commands, bool skipsPrograms, Groups groups = {})
         : m_commands(std::move(commands)), m_skipsPrograms(skipsPrograms), m_groups(std::move(groups))
     {
     }
-    ~AccessChange() { changeAccessLists(); }  // for the files that were added last
+    ~AccessChange() { changeAccessLists(); }  // changes the files that are still waiting in m_files
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
 
@@ -212,9 +212,9 @@ public:
     {
     }
 
-    // Returns the path for this installation that a path variable of Settings.h stands for, such as DIREZE_BIN_DIR.
-    // Most of these variables begin with gInstallDir or gOptDir, the directories that this process has read at its
-    // start. In the result, m_install or m_opt replaces this directory.
+    // Converts a path variable of Settings.h, such as DIREZE_BIN_DIR, to a path of this installation. Most of these
+    // variables begin with gInstallDir or gOptDir, the directories that this process has read at its start. In the
+    // result, m_install or m_opt replaces this directory.
     std::string path(const char* global) const
     {
         // If the install directory or the opt directory is not known, computePathFromBaseDirectories() would return a
@@ -273,8 +273,9 @@ static void grantGroupAccessToLockFiles(const Installation& installation)
     grantGroupAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);
-    // Members can write the lock files after this call. So do not follow links: a member could have moved a link of
-    // root to the path of a lock file, and could then write the file behind this link.
+    // Members of the management groups can write the lock files after this call. So do not follow links: a member could
+    // have moved a link that belongs to root to the path of a lock file, and could then write the file behind this
+    // link.
     grantGroupAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
@@ -288,11 +289,11 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 // Gives the management groups access to all installed files that their members need.
 //
 // If a path gets the permission "w" and lies in the install directory, the function does not follow links (O_NOFOLLOW).
-// Members can rename files there, so they could put a link of root in the place of this path, and then write the file
+// Members can rename files there. So they could move a link that belongs to root to this path, and then write the file
 // behind the link. The other paths with "w" are in directories that members cannot write.
 static bool grantGroupAccessToInstalledFiles(const Installation& installation)
 {
-    // Members can change the lists of other hosts, which are files directly in the install directory.
+    // Members can change the files that list the remote hosts. These files are directly in the install directory.
     grantGroupAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
     grantGroupAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
@@ -399,8 +400,9 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // Members of the groups will be able to change the settings files. So root first copies some settings to a file
-    // that only root can write, the settings note (see SettingsNote.h). Without this copy, the groups get no access.
+    // Members of the management groups will be able to change the settings files. So root first copies some settings to
+    // the settings note, a file that only root can write (see SettingsNote.h). From then on, programs of root read
+    // these settings from the note. If copying fails, the groups get no access.
     const bool isNoteReady = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
     if (!isNoteReady)
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -417,8 +419,8 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // The settings note is a copy of some settings that only root can write (see SettingsNote.h). It exists as long as
-    // the groups have access.
+    // The settings note is a file with root's copies of some settings (see SettingsNote.h). It exists as long as the
+    // management groups have access to the settings files.
     const bool hasSettingsNote = canReadSettingsNote();
     const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the note exists, but cannot be read
     if (isUnreadable)
@@ -433,8 +435,9 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)
         return RM_STATUS_OK;
-    // The settings note protects settings of these two files. It may be removed only if no access list is left, not
-    // even for a user who is in none of the groups. removeGroupAccessToInstalledFiles() has checked only the groups.
+    // The settings note protects settings in the main settings file and in the discovery settings file. Remove the note
+    // only if neither file has an access list any more. removeGroupAccessToInstalledFiles() has checked only the
+    // groups, but an access list can also name a single user.
     const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
     return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }

@@ -9,8 +9,8 @@
 
 // Returns whether one of the management groups exists on this host. The groups may come from a directory service, so
 // the function calls getent instead of reading /etc/group. Some directory services do not list their groups, but find
-// them by name. Therefore getent is called twice. The output is checked as well, because the exit status can be lost
-// (see runProgram()).
+// them by name. Therefore getent is called twice. The output is checked as well, because runProgram() does not receive
+// the exit status if the calling program ignores SIGCHLD.
 inline bool hasManagementGroup()
 {
     constexpr char COMMAND[] = "{ getent group; getent group vtmadmin vtmlocaladmin vtmuser vtmlocaluser; } | grep vtm";

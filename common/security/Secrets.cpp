@@ -29,8 +29,8 @@ static bool parseHexadecimalKey(std::string_view text, std::span<uint8_t> key)
     return true;
 }
 
-// Finds a secret key by its name, and returns it as a hexadecimal text. The function cannot use getKeyValue(), because
-// a line of a settings file is also used for longer names that begin with its name (see Settings.h). So for
+// Finds a secret key by its name, and returns it as a hexadecimal text. The function cannot use getKeyValue(), which
+// also accepts a line whose name is only the beginning of the requested name (see Settings.h). So for
 // "DownloadKek1Params", getKeyValue() would return the value of "DownloadKek1".
 static std::string findSecretKeyInSettingsFile(const std::string& name)
 {

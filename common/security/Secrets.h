@@ -20,7 +20,7 @@
 using SecretKey = std::array<uint8_t, 24>;
 
 #define ANTI_REPLAY_KEY "AntiReplayStaticKey"
-#define THIRD_CIPHER_KEY "CipherKey1"  // this library does not use this key itself, see CIPHER_KEY_OTHER_PROGRAMS
+#define THIRD_CIPHER_KEY "CipherKey1"  // only for other programs that call RM_3DES_Crypt()
 #define CREDENTIALS_CIPHER_KEY "Credentials3DESKey"
 #define CHAP_CIPHER_KEY "ChapRc4Key"
 #define DOWNLOAD_KEY "DownloadKek"  // append "1" or "2", the index of the key in gADL_KEK_Data (Signatures.cpp)

@@ -177,7 +177,7 @@ std::string findGroupId(const char* name)
     return entry ? std::to_string(entry->gr_gid) : "";
 }
 
-// Returns the management group with this name, a value of ManagementGroup, or 0 if it is another group.
+// Finds a management group by its name. Returns a value of ManagementGroup, or 0 if no management group has this name.
 static uint32_t findManagementGroup(const char* groupName)
 {
     char name[GROUP_NAME_SIZE];
@@ -223,7 +223,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
 }
 
 // Returns the management group of a user, or 0 if none is found. The function looks for the user in the member list of
-// each management group. The log messages must keep their texts, such as "size=" before a name.
+// each management group. The log messages are part of the output of the product. So do not correct their texts, such as
+// "size=" before a name.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host

@@ -23,7 +23,7 @@ enum ManagementGroup : uint32_t {
 // Reads whether secure management is enabled. If the setting cannot be read, this process treats secure management as
 // disabled, and the function returns RM_STATUS_ERROR_OPENING_RESOURCE.
 RM_STATUS SM_Init();
-RM_API int getSecureEnabled(void);  // returns the mode that SM_Init() has read
+RM_API int getSecureEnabled(void);  // returns whether secure management was enabled when SM_Init() was called
 bool IsPrivilegedUser();            // whether root has started this process
 
 // Checks the password of a user with PAM, and finds his management group, a value of ManagementGroup. The user and the
@@ -41,8 +41,8 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-// Copies the name of this management group to `name`, and not the name of the next one. `group` is a value of
-// ManagementGroup. Returns 0, or 1 for other values. So a loop can list all names.
+// Copies the name of the management group `group`, a value of ManagementGroup, to `name`. Returns 0, or 1 if `group` is
+// not such a value. So a loop can list all names. Despite its name, the function does not return the next group.
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
@@ -52,8 +52,8 @@ void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWO
 // Selects the requests that isActiveGsCommand() looks for. An active command is a request that changes something, and
 // so needs a login. It is sent with a GS4 header, which contains the login (see CtHeader.h).
 enum ActiveCommands {
-    ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands whose GS4 header agents keep while they process the request
-    ACTIVE_ALL = 2,              // also those whose header agents first replace by a GS3 header, which has no login
+    ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands that keep their GS4 header on the remote host
+    ACTIVE_ALL = 2,              // also the active commands that agents first convert to a GS3 header without a login
 };
 // Returns whether a request with this number is one of the active commands that `mode` selects.
 bool isActiveGsCommand(uint16_t command, int mode);

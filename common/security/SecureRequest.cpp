@@ -19,8 +19,8 @@ struct CommandRange {
     uint16_t first, last;
 };
 
-// The numbers of requests that need a login, and that the receiver processes with the GS4 header. They are written as
-// in rmapi/remote/requests, so that you can search for them.
+// The numbers of requests that need a login, and that keep their GS4 header on the remote host. They are written as in
+// rmapi/remote/requests, so that you can search for them.
 static constexpr CommandRange commandsWithGs4Header[] = {
     {0x12D, 0x12D}, {0x31A, 0x31A}, {0x451, 0x451}, {0x456, 0x458}, {0x602, 0x602}, {0x604, 0x604}, {0x704, 0x705},
 };
@@ -113,7 +113,7 @@ static void convertGs4ToGs3(uint8_t* request, uint32_t* size)
 // Adds the user and the password of the last login to a request that this host will send.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
 {
-    // If a request is too short, it cannot be converted. convertGs3ToGs4() then logs this and returns the status.
+    // If a request is too short, convertGs3ToGs4() only logs this and returns the error.
     const bool isTooShort = *size < CT_GS3_HEADER_SIZE;
     if (isTooShort || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_GS3) {
         if (RM_STATUS status = convertGs3ToGs4(request, size)) {
@@ -187,8 +187,8 @@ static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t e
     return RM_STATUS_OK;
 }
 
-// Checks that the digest belongs to this login and to the current request key. If it does, verifyAntiReplayHash() makes
-// the key invalid, so that no other request can use it.
+// Checks that the digest belongs to this login and to the current request key. If it does, the key becomes invalid, so
+// that no other request can use it.
 static RM_STATUS checkDigestAndInvalidateRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);

@@ -51,7 +51,6 @@ static void SHA1Transform(uint32_t state[5], const uint8_t block[64])
 
 static uint64_t getMessageLengthInBits(const SHA1_CTX& context)
 {
-    // context.count[0] contains the lower 32 bits.
     return uint64_t(context.count[1]) << 32 | context.count[0];
 }
 

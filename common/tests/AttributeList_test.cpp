@@ -114,7 +114,7 @@ TEST(AttributeList, ReturnsOnlyCompleteEntries)
         EXPECT_EQ(countCompleteAttributes(shorterList.data(), shorterList.size()), expectedCount) << size << " bytes";
     }
 
-    // Find the text by its tag. A third tag is not in the list.
+    // Find the text by its tag. The list has no entry with the tag MISSING.
     Attribute entry;
     ASSERT_TRUE(AttributeReader(buffer, endOfSecond).find(TEXT, entry));
     EXPECT_EQ(entry.length, TEXT_LENGTH);

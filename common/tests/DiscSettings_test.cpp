@@ -61,7 +61,8 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     EXPECT_EQ(readText("AUTOSTART"), "not quite");
     EXPECT_EQ(readText("LOG_PATH"), "");
 
-    // Change two settings. No error is printed, although the settings cannot be locked yet.
+    // Change two settings. Before the library has started, it does not know the path of the lock file. So it changes
+    // the settings without the lock, and prints no error.
     EXPECT_EQ(setDiscConfigIntValue(-1, "EXP_TIME"), 0);
     EXPECT_EQ(setDiscConfigStrValue("/tmp/log", "LOG_PATH"), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
@@ -135,8 +136,8 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
 
-    // The file has a line for each key of both processes. The last numbers of a thread are 490 to 499. So its first key
-    // has the value 490, and its last key has the value 499.
+    // The last numbers that each thread has written are 490 to 499, one for each of its keys. So its first key has the
+    // value 490, and its last key has the value 499. The file has a line for each key of both processes.
     constexpr int LAST_NUMBER_OF_FIRST_KEY = WRITES - KEYS;
     const std::string content = readFileContent(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);

@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host.
-// Tests for files in places that other users can write.
+// Tests for files in directories that other users can write.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -165,8 +165,9 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
         return runTrustedScript({script, "a b"}, output.get());
     };
 
-    // Only root can write the script and its directory. The script has four descriptors: the three standard streams and
-    // the one that ls opens. So it has inherited none from this process.
+    // Only root can write the script and its directory. The script prints how many descriptors `ls` has: the three
+    // standard streams, and one for the directory that `ls` reads. So the script has inherited no other descriptor from
+    // this process.
     constexpr Access SAFE = {ROOT, 0755};
     EXPECT_EQ(writeAndRunScript(SAFE, SAFE), EXIT_STATUS);
     EXPECT_EQ(readFileContent("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");
@@ -221,7 +222,7 @@ TEST_F(FilesAccess, LogsOnceWhyAScriptIsRefused)
         SCOPED_TRACE(row.name);
         const std::string script = directory + row.name;
         if (row.mode != NO_FILE) {
-            // The script kills itself, so running it fails even if it is not refused.
+            // The script kills itself. So runTrustedScript() returns -1 even if it runs the script.
             ASSERT_TRUE(replaceFile(script.c_str(), "#!/bin/sh\nkill -9 $$\n"));
             ASSERT_EQ(chmod(script.c_str(), row.mode), 0);
         }

@@ -33,8 +33,9 @@ TEST(HostAddress, RecognizesIpAddresses)
         {"1:2:3:4:5:6:7:8:9", NONE, true},
         {"12345::1", NONE, true},
 
-        // A name is possibly a mistyped address if two of at least four parts look like numbers, or all of three parts.
-        // The part "n1" also looks like a number whose first digit was mistyped.
+        // A name is possibly a mistyped address in two cases: it has three parts, and all of them look like numbers. Or
+        // it has at least four parts, and two of them look like numbers. The part "n1" also looks like a number whose
+        // first digit was mistyped.
         {"host.example", NONE, false},
         {"alpha.beta.gamma", NONE, false},
         {"10.20.host", NONE, false},
@@ -55,7 +56,8 @@ TEST(HostAddress, ShortensIpv6Addresses)
     const struct {
         const char *text, *compressed;
     } rows[] = {
-        // Leading zeros are removed, and the first sequence of zeros is written as "::", even if another one is longer.
+        // Leading zeros are removed. The first sequence of at least two zeros is written as "::", even if another one
+        // is longer.
         {"2001:0db8:0000:0000:0000:0000:0000:0001", "2001:db8::1"},
         {"0:0:0:0:0:0:0:1", "::1"},
         {"1:0:0:2:0:0:0:3", "1::2:0:0:0:3"},

@@ -124,7 +124,7 @@ TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
     trace(TRACE_DETAIL, "not written either");
     LogMessage(firstStream, "three");
 
-    // Open the second log once more. trace() works again, and adds the time before its message.
+    // Open the second log once more. Now trace() can write to a log again, and adds the time before its message.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     trace(TRACE_DETAIL, "%d", 4);

@@ -96,7 +96,7 @@ TEST(Log, MeasuresTimeIfTheSecondChanges)
     riz_start_timer();
     riz_usleep(200000);
     riz_stop_timer();
-    const duration<double> maximum = steady_clock::now() - before;  // the timer is stopped before this time
+    const duration<double> maximum = steady_clock::now() - before;  // the timer has already been stopped
     uint32_t wholeSeconds = 99, fraction = 0;
     diff_timer(&wholeSeconds, &fraction);
 

@@ -19,7 +19,6 @@ static void writeMainSettings(const std::string& content)
 }
 
 namespace {
-// What a call returns, and what it prints to standard output
 struct Outcome {
     RM_STATUS status;
     std::string printed;
@@ -57,7 +56,7 @@ TEST(SettingsFiles, FirstStartSetsAllPathsButNeedsARepository)
     stat(MAIN_SETTINGS_FILE, &file);
     EXPECT_EQ(file.st_mode & ACCESSPERMS, 0660u);
 
-    // The other paths are derived from the two directories.
+    // The other paths are derived from InstallDir and OptDir.
     EXPECT_STREQ(START_VAREZUDEROZUV, "/opt/dovove/vorevuzad//scripts/start_tvxdiscovery.sh");
     EXPECT_STREQ(FRFC_SCRIPTS_DIR, "/opt/dovove/vorevuzad//scripts/frfc");
     EXPECT_STREQ(DUMP_PATH_ROFS, "/var/opt/dovove/vorevuzad/Dump");
@@ -244,7 +243,7 @@ TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
         {"TcpSocketPortNumber:65536\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
         // The last line that contains the key is used, even if it looks like a comment.
         {"TcpSocketPortNumber:5000\n#TcpSocketPortNumber:6000\n", RM_STATUS_OK, 6000, ""},
-        // Lines without a value
+        // Lines without a value, and a file without the key
         {"TcpSocketPortNumber\n", RM_STATUS_OK, DEFAULT_PORT, ""},
         {"TcpSocketPortNumber:\n", RM_STATUS_OK, DEFAULT_PORT, ""},
         {"Other:5000\n", RM_STATUS_ERROR_READING_RESOURCE, DEFAULT_PORT, ""},

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The install directory. Members can write it, and some directories below it.
+// The install directory. Members of the management groups can write this directory, and some directories below it.
 const std::string INSTALL = "/opt/dovove/vorevuzad/";
 // Only root may change this directory and its only file. In the tests, a member of the management groups tries to make
 // root change them.
@@ -81,16 +81,15 @@ void startLibrary()
 
 const std::string MISSING = "none";
 
-// Returns the value of a setting, or MISSING.
 std::string readValue(const char* file, const char* key)
 {
     char value[256];
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-// The settings that the settings note protects from members of the management groups (see SettingsNote.h). The last row
-// is again the setting OptDir, but the path of its file is written differently ("./"). The note must protect the
-// setting under both paths.
+// The settings of which root keeps its own copies in a file, the settings note (see SettingsNote.h). So changes by
+// members of the management groups have no effect on programs of root. The last row is again the setting OptDir, but
+// the path of its file is written differently ("./"). The note must protect the setting under both paths.
 constexpr struct {
     const char *file, *key;
 } PROTECTED_SETTINGS[] = {
@@ -136,9 +135,9 @@ protected:
 
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
-    // The settings note is a copy of some settings that only root can write. While members of the management groups can
-    // write the settings files, root reads these settings from the note. PRIVATE and VICTIM are a directory and a file
-    // that members cannot write.
+    // The settings note is a file with copies of some settings. Only root can write this file. While members of the
+    // management groups can write the settings files, root reads these settings from the note. PRIVATE and VICTIM are a
+    // directory and a file that members cannot write.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -187,19 +186,19 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 
 TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
 {
-    // The settings note is a copy of some settings that only root can write. While members of the management groups can
-    // write the settings files, root reads these settings from the note.
+    // The settings note is a file with copies of some settings. Only root can write this file. While members of the
+    // management groups can write the settings files, root reads these settings from the note.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // Root changes each setting. Then a member changes the setting to the path PRIVATE. Root must still read its own
-    // value.
+    // Root changes each setting. Then a member of the management groups changes the setting to the path PRIVATE. Root
+    // must still read its own value.
     std::vector<std::string> valuesOfRoot;
     for (const auto& [file, key] : PROTECTED_SETTINGS) {
         SCOPED_TRACE(key);
         const std::string old = readValue(file, key);
         const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
-        // setKeyValue() can only set a missing setting. Both functions must also change the note.
+        // setKeyValue() can only set a missing setting. Both functions must also change root's copy of the setting.
         const auto write = old == MISSING ? setKeyValue : replaceKeyValue;
         EXPECT_EQ(write(file, key, changed.c_str()), RM_STATUS_OK);
         EXPECT_EQ(readValue(file, key), changed);
@@ -233,7 +232,7 @@ uint32_t readSecureMode()
     return mode;
 }
 
-// Makes the settings note look like a note of an older version, which did not contain this setting.
+// Removes the setting SecureManagement from the settings note, so that it looks like a note of an older version.
 void removeSecureModeFromNote()
 {
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
@@ -321,8 +320,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         std::string command;  // run by a member
     } rows[] = {
         {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
-        // The member writes half a million lines ":". Such a line without a key sets all settings. So when root changes
-        // a setting, it would replace each of these lines by a line of more than 100 characters.
+        // The member writes half a million lines ":". A line with an empty key sets the values of all settings. So when
+        // root changes a setting, each of these lines would be replaced by a line of more than 100 characters.
         {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
     };
     for (const auto& [title, command] : rows) {
@@ -333,8 +332,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
-        // The settings file is too large, or a change would make it too large. So root can neither restore its settings
-        // nor change a setting. The settings note (see SettingsNote.h) must remain, with its old values.
+        // The settings file is too large, or would become too large. So root can neither restore the settings from its
+        // copy, the settings note, nor change a setting. The note must remain, with its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -365,8 +364,9 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     EXPECT_FALSE(LogFp) << "the log must not be open";
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
 
-    // The member replaces the whole directory of the lock files by a link, to an existing or to a missing directory.
-    // Root must not create a lock file behind this link, and the groups must not get access to the private directory.
+    // A member of the management groups replaces the whole directory of the lock files by a link to PRIVATE, or to a
+    // missing directory. Root must not create a lock file behind this link, and the groups must not get access to
+    // PRIVATE.
     constexpr int FAILURE = 0;  // result of RM_createSemaphore()
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
         SCOPED_TRACE("the directory of the lock files is a link to " + target);
@@ -424,8 +424,8 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
         return true;
     }));
 
-    // The groups get access again. Nevertheless, root must not run the member's script, and the member must not be able
-    // to write the program or the targets of the links.
+    // The management groups get access again. Nevertheless, root must not run the script that the member has written.
+    // The member must not be able to write root's program, or the files behind root's links.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_NE(access(startScript.c_str(), X_OK), 0) << "root must not run a script of a member";
     EXPECT_FALSE(canMemberWrite(config + "/program"));
@@ -458,8 +458,8 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK)
         << "this function stores the output of a script in the repository, and must not do this behind the link";
 
-    // The member replaces the host list by a pipe. Root must refuse the pipe too, instead of waiting for a process that
-    // writes to it.
+    // The member of the management groups replaces the host list by a pipe. Root must refuse the pipe too, instead of
+    // waiting for a process that writes to it.
     ASSERT_TRUE(runAsMember([&] { return fs::remove(hostList) && mkfifo(hostList.c_str(), 0666) == 0; }));
     EXPECT_FALSE(readLines(hostList.c_str(), lines));
     EXPECT_FALSE(replaceFile(hostList.c_str(), "10.0.0.1\n"));
@@ -492,8 +492,8 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
         return true;
     });
 
-    // At the same time, root uses each of the three directories. Writing a file and changing the access of the groups
-    // are slow, so root does this only in the first rounds.
+    // While the member exchanges the directories and the links, root uses each of the three directories. Writing a file
+    // and changing the access of the management groups are slow, so root does this only in the first rounds.
     constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
 
     // Locks are files in the directory "misc", and are refused while this directory is a link. So the number of refused

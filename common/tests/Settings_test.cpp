@@ -97,8 +97,8 @@ TEST(Settings, ReplacesAllLinesOfAKeyOrAppendsALine)
 TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
 {
     // Each of these files has a line that is too long, so it is read in pieces of PIECE_LENGTH characters. One piece
-    // contains "Key", and in most files the next piece contains another key. The text `piece` fills a whole piece. So
-    // does "Key:" together with the text `value`.
+    // contains "Key", and in most files the next piece contains another key. The text `piece` fills a whole piece.
+    // "Key:" followed by the text `value` fills a whole piece, too.
     const std::string piece = LONG.substr(0, PIECE_LENGTH), value = LONG.substr(0, MAX_VALUE_LENGTH);
     const struct {
         const char* title;

@@ -197,7 +197,7 @@ struct Work {
 };
 }  // namespace
 
-static constexpr int ENDLESS = 1 << 30;  // more units than any test can do
+static constexpr int ENDLESS = 1 << 30;  // more units of work than the workers of any test can do
 
 static void waitUntilEqual(const std::atomic<int>& value, int expected)
 {
@@ -344,8 +344,8 @@ TEST(ThreadPool, DoesNotWaitForWorkersThatCouldNotBeStarted)
     }
     EXPECT_EQ(work.startedWorkers, 1);
 
-    // Now threads can be started again, but the second pool has no thread that waits for the end of its workers. All
-    // operations of both pools must end nevertheless.
+    // Now threads can be started again. But the second pool has no thread that waits for the end of its workers,
+    // because this thread could not be started before. All operations of both pools must end nevertheless.
     second.AdjustThreadCount(2, Work::run, &work);
     for (CRizThreadPool* pool : {&first, &second}) {
         pool->EnableThreads();

@@ -29,7 +29,7 @@ protected:
     {
         getInstallDirPath(gInstallDir);
         initDirPaths();
-        chmod(INSTALL.c_str(), 0777);  // members of the management groups can write this directory
+        chmod(INSTALL.c_str(), 0777);  // members of the management groups can write this directory on a real host
     }
 
     static void installScript(const std::string& path, const std::string& commands)
@@ -119,7 +119,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
     const std::string outputFile = INSTALL + "udev.txt";
     ASSERT_EQ(symlink("/etc/passwd", outputFile.c_str()), 0);
 
-    // find() returns the device and its name, or an empty text. Its first call runs the script.
+    // find() returns the device and its name, or an empty text. Its first call runs the script ALL_NAMES_SCRIPT.
     EXPECT_EQ(find("SDB"), "sdb=disk/by-id/b");
     EXPECT_EQ(find("sdc"), "sdc=disk/by-id/c");
     EXPECT_EQ(find("sdd"), "sdd=disk/by-id/d") << "the first of two names must be used";
@@ -137,7 +137,8 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         RM_STATUS status;
     } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // a '0' and one blank: the text is the first word, "0", without a colon
+        // After a '0', the number of blanks says which word is used: here the first word, "0", which has no colon.
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };

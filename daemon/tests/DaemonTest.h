@@ -49,7 +49,8 @@ public:
     }
     // Waits up to this limit until the daemon has sent data, or has closed the connection. Does not read the data.
     bool hasInput(std::chrono::milliseconds limit) const { return waitForEvent(POLLIN, limit); }
-    // Waits up to this limit until the daemon has closed the connection. The client may not have read all data yet.
+    // Waits up to this limit until the daemon has closed the connection. Returns true even if the client has not read
+    // all data yet.
     bool isClosedByDaemon(std::chrono::milliseconds limit) const { return waitForEvent(POLLRDHUP, limit); }
 
     struct Push {
@@ -76,7 +77,7 @@ private:
     Descriptor m_socket;
 };
 
-// A client that receives a push after each discovery callback.
+// A client that receives a push (the list of ports) after each discovery callback.
 struct RegisteredClient : Client {
     RegisteredClient() : Client(DISC_REQ_REGISTER), id(receive<RegistrationId>().value()) {}
     const RegistrationId id;
@@ -132,7 +133,7 @@ int runDaemonWith(std::string argument);
 int runDaemonInBackground();
 int runDaemonInForeground();
 
-// These functions replace the calling process by the program varezuderozuv, which uses the real discovery. The
-// functions return only after a failure.
+// These functions replace the calling process by the program varezuderozuv, which uses the real discovery library, and
+// not a fake one. The functions return only after a failure.
 int execDaemonInBackground();
 int execDaemonInForeground();

@@ -2,8 +2,8 @@
 // ./test.sh tsan also runs this file, to find data races.
 //
 // These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
-// docs/testing.md). The daemon limits the time of a push. With a faster clock, a push could reach this limit on a busy
-// machine, and the daemon would close the connection.
+// docs/testing.md). The daemon closes the connection of a client that does not read its data within a time limit. With
+// a faster clock, this could happen on a busy machine.
 #include "daemon/Daemon.h"
 
 #include <gmock/gmock.h>

@@ -227,7 +227,8 @@ int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 int HBADisc_GetFirstSystem(system_discovery_info* host)
 {
     *host = {.localHost = 1, .hostName = "dumped-host", .hbaCount = 1};
-    // The record of a host contains shorter records of its ports. They are the beginning of the longer records.
+    // The record of a host contains a short record of each port. The short record is the beginning of the long record
+    // `info`.
     memcpy(host->hbas, &ports.at(0).info, sizeof *host->hbas);
     return 1;
 }

@@ -110,8 +110,8 @@ TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 
 TEST_F(Program, StartsRequestedCycleOnSignalDuringAnotherCycle)
 {
-    // Skip the pushes of the first cycle. It is a requested cycle, so its pushes have other reasons than those of the
-    // cycles that follow.
+    // Skip the pushes that the daemon sends for its first discovery cycle. It is a requested cycle, so its pushes have
+    // other reasons than those of the cycles that follow.
     RegisteredClient client;
     while (client.receiveReason() & (DISC_REASON_FORCED | DISC_REASON_INTERMEDIATE)) {
     }

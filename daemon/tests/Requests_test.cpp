@@ -2,8 +2,8 @@
 // ./test.sh tsan also runs this file, to find data races.
 //
 // These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
-// docs/testing.md). The daemon limits the time of a push. With a faster clock, a push could reach this limit on a busy
-// machine, and the daemon would close the connection.
+// docs/testing.md). The daemon closes the connection of a client that does not read its data within a time limit. With
+// a faster clock, this could happen on a busy machine.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -63,8 +63,8 @@ private:
 
 constexpr uint32_t ISCSI_FUNCTION = FUNCTION_CNA | FUNCTION_ISCSI, NIC_FUNCTION = FUNCTION_CNA | FUNCTION_NIC;
 
-// Returns a virtual port with one target. Its WWPN begins with this byte. Its record says that it has targetCount
-// targets.
+// Returns a virtual port with one target. The WWPN of the virtual port begins with this byte. targetCount is the number
+// of targets in its record, which can be wrong.
 PushedVport createVport(uint8_t firstByte, uint32_t targetCount, const RM_NodeInfoEntry& target)
 {
     PushedVport vport;
@@ -130,8 +130,8 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
     startDaemon();
     std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
-    // The daemon sends the number of targets that it has really read. The reason must be 0, because discovery has not
-    // reported anything yet.
+    // The daemon sends the number of targets that it has really read. The reason of the last discovery callback must be
+    // 0, because there was no callback yet.
     fc.info.targetCount = 2;
     fc.vports[1].info.targetCount = 1;
 
@@ -178,8 +178,8 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
         fakediscovery::ports = {port, createPort(2)};
         startDaemon();
 
-        // A client requests the list, but the daemon closes the connection. The second request shows that the daemon
-        // still works after the first one.
+        // The daemon cannot read the list of ports, so it closes the connection of a client that requests the list. The
+        // second request shows that the daemon still works after the first one.
         EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
         EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
 
@@ -198,7 +198,8 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     startDaemon();
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
-    // Discovery calls the callback of the daemon twice. Each time, both clients must receive a push with its reason.
+    // Discovery calls the callback of the daemon twice. Each time, both clients must receive a push with the reason of
+    // this callback.
     for (const uint32_t reason : {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_EVERY | DISC_REASON_DIRECTED}) {
         fakediscovery::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
@@ -353,8 +354,8 @@ TEST_F(Requests, SendsEmptyCimListAndStartsCyclesAndDirectedDiscovery)
     fakediscovery::ports = {createPort(KNOWN_PORT.wwn[0])};
     startDaemon();
 
-    // Before the first callback, the reason of the last callback is 0. Without CIM hosts, the list of these hosts
-    // consists only of this reason and the number of hosts, which is 0, too.
+    // There are no CIM hosts, so the daemon sends only the reason of the last discovery callback, and the number of
+    // hosts. The reason is 0, because there was no callback yet.
     const uint32_t reason = 0, hostCount = 0;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), bytesOf(reason, hostCount));
 
@@ -368,7 +369,7 @@ TEST_F(Requests, SendsEmptyCimListAndStartsCyclesAndDirectedDiscovery)
     RegisteredClient registered;
     constexpr int32_t TARGETS = DISC_UPDATE_TARGETS;  // 2
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
-    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "DirectedDiscoveryUpdate ab 2");  // first byte of the port, items
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "DirectedDiscoveryUpdate ab 2");  // KNOWN_PORT.wwn[0] and TARGETS
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 

@@ -52,7 +52,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
     constexpr size_t ADDRESS_COUNT_SIZE = 4, ADDRESS_SIZE = 8;
 
-    // For a port without targets, virtual ports and other lists, the daemon sends only the record.
+    // For a port without targets, virtual ports and other lists, the daemon sends only `port.info`.
     PushedPort port;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
@@ -62,13 +62,13 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.specialFeatures = FUNCTION_ISCSI | FUNCTION_CNA;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE + ISCSI_NAMES_SIZE);
 
-    // A NIC without virtual functions has no addresses.
+    // The daemon also sends the addresses of the virtual functions of a NIC, but this NIC has none.
     port.info.specialFeatures = FUNCTION_NIC | FUNCTION_CNA;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
-    // The NIC gets three virtual functions with two addresses. It also gets a target, and two virtual ports, of which
-    // one has a target. createTarget('v') returns a target in which each byte is 'v'. So the test can find the target
-    // in the sent bytes.
+    // The NIC gets three virtual functions, but only two of them have an address. It also gets a target, and two
+    // virtual ports, of which one has a target. createTarget('v') returns a target in which each byte is 'v'. So the
+    // test can find the target in the sent bytes.
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};
@@ -80,8 +80,8 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.targets = {createTarget('t')};
 
     // The parts follow each other in this order: the record of the port, its target, the records of both virtual ports,
-    // the target of the first virtual port, the number of addresses, and the addresses. The third virtual function has
-    // no address, so its address is sent as zeros.
+    // the target of the first virtual port, the number of addresses, and the addresses. An address is sent for each
+    // virtual function: the third one has no address, so zeros are sent.
     const std::string bytes = bytesOf(port);
     constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
                      ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;
@@ -187,8 +187,8 @@ TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 4);
     EXPECT_STREQ(line, "efg\n");
 
-    // The other side sends only "h", and closes the connection. This line has no newline either, so the result is the
-    // length plus 1. After that, the result is 0.
+    // The other side sends only "h", and closes the connection. For a line without a newline, readline() returns the
+    // length plus 1. After that, it returns 0.
     ASSERT_EQ(write(m_remoteEnd.get(), "h", 1), 1);
     m_remoteEnd = Descriptor();
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 2);

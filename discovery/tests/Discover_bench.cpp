@@ -38,7 +38,7 @@ struct Engine {
     void runLiteCycle()
     {
         constexpr uint32_t ONE_HOUR = 3600;
-        discovery.ChangeDiscoveryInterval(ONE_HOUR);  // a new interval begins with a lite cycle
+        discovery.ChangeDiscoveryInterval(ONE_HOUR);  // begins with a lite cycle, which only looks for changes
         sem_wait(&callbackReceived);
     }
 

@@ -79,7 +79,7 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     for (std::thread& thread : threads)
         thread.join();
 
-    // Afterwards, discovery still finds all ports.
+    // After the other threads have ended, discovery must still find all ports.
     EXPECT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
     while (discovery.GetCurrentHbaList()->GetCount() != PORTS)
         std::this_thread::sleep_for(1ms);

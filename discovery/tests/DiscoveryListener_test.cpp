@@ -20,7 +20,8 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
 TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
 {
     // Each row contains a notification, and the reason that a callback must receive for each mask:
-    // - The end of a requested cycle needs FORCED in the mask, even if the cycle has found a change.
+    // - The end of a requested cycle is reported if the mask contains FORCED. CHANGED is not sufficient, even if the
+    //   cycle has found a change.
     // - CHANGED in the mask selects only the changes that other cycles find.
     // - An intermediate update reaches each callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
     // - EVERY selects all notifications.
@@ -74,7 +75,7 @@ TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
          .directed = NO_CALLBACK,
          .everyAndDirected = EVERY | FORCED | CHANGED,
          .all = EVERY | FORCED | CHANGED},
-        // An intermediate update is only sent after a change, so its reason always contains CHANGED.
+        // The reason of an intermediate update always contains CHANGED, even if `changed` is false.
         {.what = "an intermediate update",
          .notification = INTERMEDIATE_NOTIFICATION,
          .changed = false,

@@ -69,7 +69,7 @@ TEST(DiscoveryRecords, ContainTheIdOfThePort)
         EXPECT_EQ(numbers.subAdapterId, row.expectedAdapterId);
     }
 
-    // If the adapter has no id, the id of a Fibre Channel port is the text from the vital product data.
+    // If a Fibre Channel adapter has no id, the portId is a text: the port number from the vital product data.
     *info.adapterId = 0;
     memcpy(info.vpdPortNumber, "12345678", 8);
     FillInHbaDiscoveryInfoV2(&record, CHbaEntry(info, LOCAL_PORT));
@@ -83,7 +83,7 @@ TEST(DiscoveryRecords, OfEachVersionBeginWithTheVersionBefore)
     HBA_info_v4 info = portInfo(wwn(1), "alpha");
     memset(info.serialNumber, 's', sizeof info.serialNumber);
     CHbaEntry port(info, {}, proxy);
-    constexpr uint32_t LINK_STATUS = 0x106;  // the state of the physical port (1), and of the port itself (6)
+    constexpr uint32_t LINK_STATUS = 0x106;  // the states of the port (byte 0) and of its physical port (byte 1)
     port.SetLinkStatus(LINK_STATUS);
     port.SetSpecialFeatures(FUNCTION_CNA | FUNCTION_NIC);
     port.SetTargetBindType(BIND_TO_WWNN);

@@ -53,8 +53,8 @@ TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
          .isChanged = true,
          .hasExpectedState =
              [](auto& port) { return port.GetLinkStatus() == HBA_PORTSTATE_LINKDOWN && hasOnlyTarget(port, 2); }},
-        // When an adapter overheats, it stops. The merge that notices this must keep the older data. Later merges, as
-        // in the next row, must take the newer data.
+        // When an adapter overheats, it stops. MergeHbaEntry() must keep the older data of the port when it first
+        // receives this state. Later calls, as in the next row, must take the newer data.
         {.situation = "the adapter has overheated, and must keep its other data",
          .changeNewer =
              [](auto& port) {
@@ -305,7 +305,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
         std::vector<CHbaEntry> listed, found;
         bool inBand, final;        // the parameters of MergeLists()
         bool isChanged;            // the expected result of the merge
-        bool isModified;           // the expected flag of the list, which only new ports set
+        bool isModified;           // the expected result of IsModified(): true if ports were added to the list
         std::string expectedList;  // numbers of ports; "!" marks ports that can be managed only through a proxy
         std::string expectedLog = "";
     } cases[] = {
@@ -359,7 +359,8 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .isChanged = false,
          .isModified = false,
          .expectedList = "1 2 3 4 5 6! 7! "},
-        // Port 2 remains because its adapter has overheated. Ports 5 to 7 can still be managed through their proxy.
+        // Port 2 remains, because an overheated adapter stops, and may not be found any more. Ports 5 to 7 can still be
+        // managed through their proxy.
         {.situation = "an in-band cycle that has ended and found nothing",
          .listed = allKinds,
          .found = {},

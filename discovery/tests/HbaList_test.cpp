@@ -1,5 +1,5 @@
 // ./test.sh tsan also runs this file, to find data races.
-// So the thread sanitizer checks the tests with several threads, at the end of this file (see docs/testing.md).
+// So the thread sanitizer checks the tests at the end of this file, which use several threads (see docs/testing.md).
 #include "discovery/HbaList.h"
 
 #include <thread>
@@ -28,8 +28,8 @@ TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));
     EXPECT_EQ(numbersOf(ports), (std::vector{0x7F, 0x80, 1, 0}));
 
-    // A second port with the same name is rejected, and the first port remains. The list is marked as modified
-    // nevertheless.
+    // A second port with the same name is rejected, and the first port remains. AddEntry() always marks the list as
+    // modified, even in this case.
     ports.SetModified(false);
     EXPECT_FALSE(ports.AddEntry(CHbaEntry(portInfo(wwn(0x80), "host of the second port"), LOCAL_PORT)));
     EXPECT_TRUE(ports.IsModified());
@@ -58,7 +58,6 @@ TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
 
 TEST(HbaList, IterationContinuesWhenEntriesAreAddedAndRemoved)
 {
-    // The list contains the ports 1, 2, 4, 5 and 6.
     CHbaList ports;
     for (uint8_t number : {1, 2, 4, 5, 6})
         ports.AddEntry(CHbaEntry(wwn(number)));
@@ -391,9 +390,9 @@ TEST(HbaList, ListOfStoragePortsRecordsChanges)
 
 TEST(HbaListThreads, CanUseOneEntryAtTheSameTime)
 {
-    // Three threads add 100 targets, virtual ports and virtual functions each to the same entry. At the same time,
-    // three other threads read, copy, compare and merge the entry. In the end, the entry must contain everything that
-    // was added.
+    // Each of three threads adds 100 targets, 100 virtual ports and 100 virtual functions to the same entry. At the
+    // same time, three other threads read, copy, compare and merge the entry. In the end, the entry must contain
+    // everything that was added.
     constexpr int WRITERS = 3, READERS = 3, ENTRIES_PER_WRITER = 100;
     CHbaEntry port(wwn(1));
     std::vector<std::thread> threads;

@@ -113,9 +113,9 @@ TEST(HostLines, OfCimHostsContainCredentials)
         {"10.1.2.5,5989," + longestName + "uu", {"10.1.2.5", "5989", longestName, "", "", ""}},
         // Invalid lines
         {"10.1.2.5,,user", {}},                         // no TCP port, although another field follows
-        {"10.1.2.5,5989,user,ns,,secret", {}},          // no host name
-        {"10.1.2.5,5989,user,,,secret", {}},            // no host name; only the name space may be empty
-        {"10.1.2.5,5989,user,ns,hostA,se,cret,,", {}},  // two commas in succession always count as an empty field
+        {"10.1.2.5,5989,user,ns,,secret", {}},          // no host name, although another field follows
+        {"10.1.2.5,5989,user,,,secret", {}},            // the same without a name space, which may be missing
+        {"10.1.2.5,5989,user,ns,hostA,se,cret,,", {}},  // the password contains two commas in succession
         {",5989,user,ns,hostA,secret", {}},             // no address
         {"1.2.3\n", {}},                                // too short for an address
         {"# 10.1.2.5\n", {}},
@@ -128,7 +128,7 @@ TEST(HostLines, OfCimHostsContainCredentials)
         if (!host)
             continue;
         char password[64] = {};
-        EncryptPwd(host->password, password);  // removes the mask
+        EncryptPwd(host->password, password);  // the result is plain text, because host->password is already masked
         EXPECT_EQ((std::vector<std::string>{host->address, std::to_string(host->port), host->userName, host->nameSpace,
                                             host->hostName, password}),
                   row.fields);
@@ -335,12 +335,12 @@ TEST_F(HostFiles, HostsWithAnAgentAreCopiedToTheCaller)
     EXPECT_STREQ(list->hosts[CAPACITY - 1].hostName, "a-name-that-is-too-long-for-the");
     EXPECT_EQ(list->hosts[CAPACITY].address[0], char(UNTOUCHED)) << "the library has written beyond the list";
 
-    // The count is 20 now, so all hosts fit.
+    // The call has set list->count to 20, the number of all hosts. So the next call copies all of them.
     EXPECT_EQ(HBADisc_GetOOBHostList(list), COMPLETE);
     EXPECT_STREQ(list->hosts[HOSTS - 1].address, "10.1.2.119");
 }
 
-// Returns the lines of this number of CIM hosts. Their addresses are 10.1.0.0, 10.1.0.1 and so on.
+// Returns the content of a file that lists this number of CIM hosts. Their addresses are 10.1.0.0, 10.1.0.1 and so on.
 static std::string formatLinesOfCimHosts(int count)
 {
     constexpr int HOSTS_PER_NETWORK = 250;

@@ -63,7 +63,7 @@ struct Owner : DiscoveryOwner {
     std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
 };
 
-// The remote hosts, and out-of-band discovery of their ports.
+// Starts the remote hosts, and runs the cycles that discover their ports.
 struct Hosts {
     Hosts()
     {

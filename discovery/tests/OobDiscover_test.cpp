@@ -68,8 +68,8 @@ protected:
         while (countPorts() != ports)
             std::this_thread::sleep_for(10ms);
     }
-    // Waits until the agent has received a request. Older requests do not count: replyNormally() clears the list of
-    // received requests.
+    // Waits until the agent has received a request. To ignore older requests, first call agent.replyNormally(), which
+    // clears the list of received requests.
     static void waitForRequest(const sim::TestAgent& agent)
     {
         while (agent.receivedRequests().empty())
@@ -115,12 +115,13 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     second.restart();
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
-    // All cycles so far were requested ("forced"). The owner itself reports the end of such cycles, so discovery must
-    // not have called its callback.
+    // All cycles so far were requested ("forced"). The owner of the discoverer reports the end of such cycles itself,
+    // so the discoverer must not have called DoCallBack().
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
     // Both hosts are removed from the host list. The next scheduled cycle removes their ports, and reports this with a
-    // callback. In this test, the callback also pauses discovery, which must not wait for the end of the cycle.
+    // callback. In this test, the callback also pauses discovery. This must not wait for the end of the cycle, because
+    // the cycle waits for the end of the callback.
     discoverer->ClearListChanged();
     writeHostList("");
     owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
@@ -152,9 +153,9 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // A running cycle reports its results every 5 seconds. Each time, it adds the ports that it has found to the list 2
-    // seconds before the report, so for the first time after 3 seconds. The second host replies only after 7 seconds.
-    // So for some seconds, the list must contain only the ports of the first host.
+    // While a cycle is running, it adds the ports that it has found to the list every 3 seconds (intermediateInterval
+    // minus 2). The second host replies only after 7 seconds. So for some seconds, the list must contain only the ports
+    // of the first host.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;  // in seconds
     discoverer->Startup(ON_REQUEST);

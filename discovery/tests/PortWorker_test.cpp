@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --net port-worker=10.51.0.1
 // ./test.sh tsan also runs this file, to find data races.
-// The network "port-worker" connects this host with the remote host of the tests. docs/testing.md explains the lines
-// above.
+// The network "port-worker" connects this host with the remote host of the tests. docs/testing.md explains the options
+// in the first line.
 #include "discovery/PortWorker.h"
 
 #include "HbaApi.h"
@@ -38,9 +38,9 @@ protected:
         return name;
     }
 
-    // These functions let the agent report that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is
-    // "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]" (see simulation/testagent/Orders.h).
-    // For attributes, the library reads the status from EXPLANATION.
+    // refuseAttributesAsBusy() and refuseTargetsAsBusy() let the agent report that the adapter is busy
+    // (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]" (see
+    // simulation/testagent/Orders.h). For attributes, the library reads the status from EXPLANATION.
     static constexpr char REASON_AND_CODES[] = " ff 40 40";
     // For targets, the library reads the status from the word at byte 112 of the reply.
     static constexpr char POSITION_AND_WORD[] = " 112 40";
@@ -96,7 +96,6 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     EXPECT_NE(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVPortCount(), 0u);
 
-    // The agent replies correctly again.
     agent.replyNormally();
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVPortCount(), 1u);
@@ -145,12 +144,14 @@ TEST_F(RemotePort, WorkerKeepsListsUntilItsRequestHasEnded)
     while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(20ms);
 
-    // The cycle is stopped, and has released its lists. Now only the worker owns the list of ports.
+    // Request the end of the worker, and release the lists, like a cycle that is stopped. Now only the worker owns the
+    // list of ports.
     pool.TerminateThreadsImmediate();
     jobs.Set({});
     EXPECT_FALSE(portsObserver.expired()) << "the worker must still own the list";
 
-    // The end of the agent also ends the request. The worker then releases the list, and adds nothing to the results.
+    // When the agent ends, the worker's request fails. The worker then releases the list, and adds nothing to the
+    // results.
     agent.stop();
     pool.WaitUntilRemovedThreadsHaveEnded();
     EXPECT_TRUE(portsObserver.expired());

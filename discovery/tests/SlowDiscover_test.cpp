@@ -43,7 +43,8 @@ protected:
     void addReadablePortAndMissingPort() { addToSlowList({wwpnOf(readablePort), MISSING_PORT}); }
     uint32_t countPortsInSlowList() const { return discoverer->GetHbaList()->InterlockedGetCount(); }
 
-    // Waits until the discoverer has reported this number of cycles with results since the start of the test.
+    // Waits until the callback has been called this often since the start of the test. It is called only after a cycle
+    // that has read a port.
     void waitForCallbacks(int count)
     {
         while (owner.callbacks < count)
@@ -89,7 +90,6 @@ TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
     waitForCallbacks(1);
     EXPECT_EQ(countPortsInSlowList(), 1u);
 
-    // Reset() clears the slow list.
     discoverer->Reset();
     EXPECT_EQ(countPortsInSlowList(), 0u);
 }
@@ -102,8 +102,8 @@ TEST_F(SlowDiscovery, AdaptsItsIntervalToTheNormalCycles)
     std::this_thread::sleep_for(15s);
     EXPECT_EQ(countPortsInSlowList(), 2u) << "an interval of 0 must pause slow discovery";
 
-    // Normal cycles run every 12 seconds, so slow discovery runs every 30 seconds. The test waits for two slow cycles
-    // with a result.
+    // Normal cycles run every 12 seconds. The interval of slow discovery is two and a half times as long: 30 seconds.
+    // The test waits for two slow cycles with a result.
     const auto start = std::chrono::steady_clock::now();
     discoverer->ChangeDiscoveryInterval(12);
     waitForCallbacks(1);

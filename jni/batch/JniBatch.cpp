@@ -69,8 +69,8 @@ private:
     const Method<jboolean()> m_isGlobal = lookUp(m_type, "isGlobal");
 };
 
-// Adds a port to a job. If the batch library refuses the port, the function returns false. It also adds an event to the
-// queue, so that the front end shows the failure.
+// Adds a port to a job. If the batch library refuses the port, the function returns false. In this case it also queues
+// an event, so that the front end shows the failure.
 bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
 {
     if (JNI_DEBUG) {
@@ -177,7 +177,7 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
-        // Also do this after a failure, because the job does not exist then.
+        // Even if BOE_CloseBatchJob() returns a failure, the job no longer exists.
         eraseFromOpenJobs(id);
         clearJobEntriesFromBatchQueue(id);
         return result;

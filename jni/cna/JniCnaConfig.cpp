@@ -46,7 +46,7 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
-    // Each front end that the natives support has the method getMacByte(). The natives do not call it.
+    // Refuse unsupported versions of the front end, which lack this method.
     java.throwIfFrontEndLacksMethod<jbyte(jint)>("Mac", "getMacByte");
     return openCnaSettings(java.readHostAndWwpn(host, port));
 }

@@ -17,8 +17,8 @@ public:
     virtual RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) = 0;
     virtual RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) = 0;
 
-    // Updates the SR-IOV flags of the configured profile from the flags of its functions. The management library does
-    // this itself whenever it reads the profile, so only demo mode needs this function.
+    // Updates the SR-IOV flags of the configured profile from the flags of its PCI functions. Only demo mode overrides
+    // this method, because the management library updates the flags itself whenever it reads the profile.
     virtual void updateSriovFlags() {}
     virtual RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
@@ -29,9 +29,9 @@ public:
 
 // Returns an object that reads and writes the settings of a port. In demo mode, this port belongs to a demo adapter.
 std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address);
-// Like openCnaSettings() above, but reads the address of the port from the Java objects of the host and the port. If
-// the Java class Mac has no method getMacByte(), the native ends, because this library does not support such a version
-// of the front end.
+// Like openCnaSettings() above, but reads the address of the port from the Java objects of the host and the port. Also
+// checks the version of the front end: if the Java class Mac lacks the method getMacByte(), the version is not
+// supported, and the native method ends with an error.
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port);
 // Returns an object that reads and writes the settings of a port of the demo adapter that the front end has selected.
 // Returns null if demo mode is not enabled.

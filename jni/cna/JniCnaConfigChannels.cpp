@@ -1,5 +1,6 @@
-// Natives for the channels of a converged adapter. The adapter can divide the bandwidth of a port among several
-// functions. The part of a function is its channel. The channel mode of the adapter says how the bandwidth is divided.
+// Native methods for the channels of a converged adapter. The adapter can divide the bandwidth of a port among several
+// PCI functions. The share of a function is called its channel. The channel mode of the adapter says how the bandwidth
+// is divided.
 #include <algorithm>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -88,8 +89,8 @@ RM_CHANNEL_ENTRY& findOrAddChannel(RM_CHANNEL_PORT_INFO& info, uint32_t function
     return channel;
 }
 
-// Copies the values that the user has entered to a channel. `changeable` says which values can be changed. The result
-// says which values have changed. Both consist of bits of RM_ChannelParameter.
+// Stores the values of `entered` in `channel`. `changeable` says which values can be changed. The result says which
+// values have changed. Both consist of bits of RM_ChannelParameter.
 uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& entered, uint32_t changeable)
 {
     constexpr auto KEEP_BANDWIDTH = uint32_t(-1);  // Java passes this number if the bandwidth must not change

@@ -29,9 +29,9 @@ struct ConfigTypes {
 
 // ---- Creating Java objects from records
 
-// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. Only demo adapters
-// have limits. The `key` of an entry is the number of its protocol, and protocol 1 has the first entry. If a key is
-// invalid, the limit is 0.
+// Returns the list of limits that Java receives. A limit says how many PCI functions can use a protocol. Only demo
+// adapters have limits. The `key` of an entry says which entry contains the value of the limit, counted from 1. If a
+// key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -158,7 +158,7 @@ struct ConfigGetters : ConfigTypes {
     void readObject(jobject object, RM_PROFILE_CONFIG& record) const
     {
         record.profileId = getProfileId(object);
-        readList(getPorts(object), record.PortList.Port);  // the user cannot change the number of ports
+        readList(getPorts(object), record.PortList.Port);  // ignore the new count: the number of ports is fixed
     }
 };
 
@@ -186,7 +186,7 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
-// Writes the functions that the ports will have after the next restart.
+// Sets which PCI functions the ports will have after the next restart.
 jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {

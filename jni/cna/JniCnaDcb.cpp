@@ -7,7 +7,7 @@ PortAddress readHostAndWwpnOrMac(Java& java, jobject host, jobject port, jint po
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != PORT_KIND_WITHOUT_WWN)
         return java.readHostAndWwpn(host, port);
-    // Such a port is identified by its MAC address.
+    // A port without a world-wide name is identified by its MAC address.
     const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
     if (!mac)

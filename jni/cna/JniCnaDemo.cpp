@@ -14,7 +14,7 @@ std::atomic<bool> demoMode;  // true if demo mode is enabled; it cannot be disab
 std::mutex tableLock;  // guards the variables below
 size_t testAdapterID;  // the adapter that the front end shows, as an index of the table
 bool isMockMorvaneInitialized;
-MockAdapterList mockMorvaneAdapterList;  // the demo adapters; "mock" and "Morvane" in names mean the same
+MockAdapterList mockMorvaneAdapterList;  // the demo adapters; "mock" and "Morvane" also mean "demo"
 
 bool isDemoAdapterIndex(jint index)
 {
@@ -54,8 +54,8 @@ int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 
 // ---- Demo mode
 
-// Reads and writes the settings of a demo adapter. The front end can select a different adapter while a native is
-// running. But this object continues to use the same adapter.
+// Reads and writes the settings of a demo adapter. The front end can select a different adapter while a native method
+// is running. But this object continues to use the same adapter.
 class DemoSettings : public CnaSettings {
 public:
     DemoSettings(size_t adapterIndex, HBA_NAME port) : m_adapterIndex(adapterIndex), m_port(port) {}

@@ -31,12 +31,12 @@ struct AdapterDescription {
     uint32_t capabilities;
     uint32_t profileCount;               // the adapter offers this number of profiles, the first ones of CATALOGUE
     bool hasFurtherProfiles = false;     // the adapter also offers FURTHER_PROFILES, and the first of these is active
-    uint32_t profile = DEFAULT_PROFILE;  // the number of the active and of the configured profile
+    uint32_t profile = DEFAULT_PROFILE;  // number of the active profile; the configured profile is the same
     Ports configured = {};               // empty for a port whose functions do not change at the next restart
     uint32_t version = 2;
     uint32_t storageFunctions = 4;  // limit for the FCoE functions of one port, and also for its iSCSI functions
     uint32_t maxFunctions = 0;      // current and largest number of functions; 0 if the user cannot change the number
-    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // the first `protocolLimits`: NIC, iSCSI, FCoE and RoCE
+    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // for NIC, iSCSI, FCoE and RoCE; see `protocolLimits`
     bool hasSriov = false;
 };
 
@@ -81,12 +81,13 @@ constexpr AdapterDescription ADAPTERS[] = {
 RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t adapterIndex)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
-    // In spite of its name, PROFILE_MAX_FUNCTIONS selects the present number of functions. PROFILE_IPL_MAX_FUNCTIONS
-    // selects the largest possible number. A demo adapter begins with the largest number.
+    // In spite of its name, PROFILE_MAX_FUNCTIONS is the mask of the present number of functions.
+    // PROFILE_IPL_MAX_FUNCTIONS is the mask of the largest possible number. At first, a demo adapter has the largest
+    // number.
     storeNumberInProfileFlags(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
     storeNumberInProfileFlags(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
-    // `active` has a text for each port, with a letter for the protocol of each function. If the adapter has fewer
-    // ports, the remaining texts are empty.
+    // `active` is an array of texts, one for each port, with a letter for the protocol of each function. The texts
+    // after the last port are empty.
     const auto portCount = uint32_t(std::ranges::find(adapter.active, "") - adapter.active.begin());
     profile.PortList.count = portCount;
     for (uint32_t index = 0; index < portCount; ++index) {

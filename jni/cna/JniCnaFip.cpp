@@ -39,8 +39,8 @@ void freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_F
     free(list);
 }
 
-// Pointers to the records for the management API. The records contain zeros at first. The connect list has a capacity
-// of one entry.
+// Pointers to the records for the management API. The records contain zeros at first. `list` has a capacity of one
+// entry.
 struct FipRecords {
     FipRecords()
     {
@@ -115,7 +115,7 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;  // these are pointers, so the records can be filled
+        const FipRecords records;  // only the pointers in this object are const, not the records
         const auto& [params, entry, list] = records;
         if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
             return failed;
@@ -144,7 +144,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;  // these are pointers, so the records can be filled
+        const FipRecords records;  // only the pointers in this object are const, not the records
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
         if (isEntryChanged) {
             records.list->entries[0] = getters.readEntry(info);

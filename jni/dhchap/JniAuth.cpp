@@ -70,7 +70,6 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArra
     });
 }
 
-// Saves the DH-CHAP configuration of the port permanently.
 jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
@@ -122,7 +121,7 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
 }
 
 // Reads whether the two entities of an entry have authenticated each other. If `ignoresLocalEntity` is set, the native
-// reads the state of a pair that has only a remote entity.
+// method reads the state of an entry without a local entity.
 jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                    jboolean ignoresLocalEntity, jobject entries, jint index)
 {

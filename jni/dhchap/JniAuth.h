@@ -45,7 +45,7 @@ jobject getEntryOrThrow(const JavaList& entries, jint index);
 // A secret that the user has entered: as a text, or in binary form, with two hexadecimal digits for each byte.
 struct EnteredSecret {
     jint type;    // a value of RM_DhchapSecretKind
-    jint length;  // in bytes
+    jint length;  // of the secret, in bytes; in binary form, each byte has two characters
     jbyteArray characters;
 
     bool hasBytes() const { return type == DHCHAP_SECRET_TEXT || type == DHCHAP_SECRET_BINARY; }
@@ -55,8 +55,9 @@ struct EnteredSecret {
     JavaText text(Java& java) const;
 };
 
-// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind, and `length` is in bytes. Returns 0 if the
-// secret has been stored, or 1 if it is too short, too long or not valid for its type.
+// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind, and `length` is the length of the secret in
+// bytes, as in EnteredSecret. Returns 0 if the secret has been stored, or 1 if it is too short, too long or not valid
+// for its type.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
 // Waits 3 seconds, and then returns `status`. The natives call this function if set_password_data() refuses a secret.

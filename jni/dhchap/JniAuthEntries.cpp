@@ -24,13 +24,13 @@ static void parseDhGroups(std::string_view text, std::span<uint8_t> groups)
         groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + HIGHEST_GROUP ? digits[i] - '0' : 0);
 }
 
-// Stores the groups that the user has entered in an entry for the first version of the natives.
+// Parses the groups that the user has entered. Stores them in `config`, an entry of the first version of the natives.
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
 {
     parseDhGroups(text, config.groupPriority);
 }
 
-// Stores the groups that the user has entered in an entry for the second version of the natives.
+// Parses the groups that the user has entered. Stores them in `entry`, an entry of the second version of the natives.
 static void setDhGroupV2(std::string_view text, Entry& entry)
 {
     parseDhGroups(text, entry.groupPriority);
@@ -151,8 +151,8 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         }
         setStatus(statusEntry, read.status);
         entries.insert(0, statusEntry);
-        // A count of 0 always means that there are no such entries, whatever the status is. If the call has failed for
-        // another reason, the count is still the capacity of the list.
+        // A count of 0 always means that the adapter has no matching entries, whatever the status is. If the entries
+        // could not be read, the count is still the capacity of the list.
         const bool hasNoSuchEntries = read.list->count == 0;
         return hasNoSuchEntries ? DHCHAP_STATUS_NOT_CONFIGURED : jint(read.status);
     });

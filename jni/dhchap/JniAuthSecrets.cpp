@@ -162,8 +162,9 @@ struct SecretGetters {
 
 }  // namespace
 
-// Changes one secret of an entry. If the user has entered new secrets for both entities, the native changes only the
-// secret of the local entity. To change the other secret, the front end must call the native again.
+// Changes one of the two secrets of an entry: the secret of the local entity, or the secret of the remote entity. If
+// the user has entered both secrets, the native method changes only the local secret. To change the remote secret, the
+// front end must call the method again.
 jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index)
 {

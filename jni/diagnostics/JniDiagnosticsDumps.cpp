@@ -144,8 +144,8 @@ static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const
     return failed;
 }
 
-// Returns the Java method StringBuffer.append(). Also checks that Java has the other classes and methods which each
-// supported version of the front end has. If one of them is missing, the native ends.
+// Returns the Java method StringBuffer.append(). Also checks the version of the front end: if a class or method below
+// is missing, the version is not supported, and the native method ends with an error.
 static auto findAppendAndCheckFrontEnd(Java& java)
 {
     const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");

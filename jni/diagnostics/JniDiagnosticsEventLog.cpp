@@ -107,7 +107,6 @@ jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject host
     });
 }
 
-// Restores the default settings of the event log.
 jint Java_RmApiJni_JniSetBCEventLogDefault(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {

@@ -182,13 +182,13 @@ void cancelTestsOnRemoteHosts()
             std::thread(runThread, tests).detach();
             ++progress->pendingHosts;
         } catch (const std::system_error&) {
-            // The system cannot create more threads. The tests of this host remain in the list. They are cancelled when
-            // the library is unloaded the next time.
+            // The system cannot create more threads. So the tests of this host are not cancelled now, but when the
+            // library is unloaded the next time. getTestsOnRemoteHosts() still contains them.
         }
     }
     progress->hostFinished.wait_until(lock, end, [&] { return progress->pendingHosts == 0; });
     lock.unlock();
-    // Some tests are still being started, and so were not in the list. Each of them is cancelled as soon as it has
-    // started. Wait for these tests, too.
+    // `testsByHost` does not contain the tests that are still being started. Each of these tests is cancelled as soon
+    // as it has started. Wait for them, too.
     waitForPendingTestStarts(end);
 }

@@ -160,7 +160,7 @@ private:
         HBA_NAME mac = m_port.info.wwpn;
         mac.wwn[6] = mac.wwn[7] = 0;  // a MAC address has only six bytes
         list.fill(m_event.targets, [&](const RM_NodeInfoEntry& entry) -> jobject {
-            // The targets of an iSCSI function have a record of their own, which is only stored as an RM_NodeInfoEntry.
+            // For an iSCSI function, each RM_NodeInfoEntry contains the bytes of an _RM_ISCSI_TARGET.
             const auto target = loadLe<_RM_ISCSI_TARGET>(&entry);
             if (!(target.flags & ISCSI_TARGET_SESSIONS))
                 return nullptr;

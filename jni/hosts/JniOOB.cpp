@@ -13,7 +13,7 @@
 #include "jni/support/JniSupportFetch.h"
 
 constexpr size_t MAX_HOST_NAME_LENGTH = 127;
-constexpr uint32_t START_DISCOVERY_CYCLE = 1;  // an argument: start a discovery cycle after a host has been added
+constexpr uint32_t START_DISCOVERY_CYCLE = 1;  // for functions that add a host: then start a discovery cycle
 
 // ---- This host
 
@@ -151,7 +151,8 @@ static int AddCIMHost(Java& java, jobject from)
     return HBAList_AddCimHost(&credentials, START_DISCOVERY_CYCLE);
 }
 
-// Adds a host to the list in which discovery searches. `kind` says whether it has an agent or a CIM server.
+// Adds a host to the list of hosts that discovery searches for ports. `kind` says whether the host has an agent or a
+// CIM server.
 jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 {
     enum { WITH_AGENT, WITH_CIM_SERVER };
@@ -165,8 +166,8 @@ jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 
 // ---- The list of hosts
 
-// Reads the list of hosts in which discovery searches. If this list cannot be read, Java receives an empty list, and
-// the native returns RM_STATUS_OK.
+// Reads the list of hosts that discovery searches for ports. If this list cannot be read, Java receives an empty list,
+// and the native method returns RM_STATUS_OK.
 jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, [&](Java& java) {
@@ -191,7 +192,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
     });
 }
 
-// Removes hosts from the list in which discovery searches.
+// Removes hosts from the list of hosts that discovery searches for ports.
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {

@@ -1,4 +1,4 @@
-// A function for the natives that add hosts
+// A function for the native methods that add hosts
 #pragma once
 
 #include <cstdint>

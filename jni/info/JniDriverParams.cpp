@@ -210,8 +210,8 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
     });
 }
 
-// Checks a file that JniSaveDriverParameters() has written. Returns the first two texts of the user, separated by
-// ":::", or an empty text if the file is not valid.
+// Checks a file that JniSaveDriverParameters() has written. Returns the texts `first` and `second` that this function
+// has stored, separated by ":::", or an empty text if the file is not valid.
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
     return runNativeReturningText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {

@@ -1,4 +1,5 @@
-// Natives that read the capabilities of a port and write the SAN report, and some small services for the front end.
+// Native methods that read the capabilities of a port and write the SAN report, and some small services for the front
+// end.
 #include <syslog.h>
 
 #include "RmAttributes.h"
@@ -81,8 +82,8 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
-        // For each adapter that supports secure firmware, the log says that secure firmware is disabled. The native
-        // does not read whether this is true.
+        // If the adapter supports secure firmware, the message always says that secure firmware is disabled. This can
+        // be wrong, but must not change, because somebody may search the log for this message.
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
                path.c_str(), status, reason, supportsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
         return RM_STATUS_OK;

@@ -35,7 +35,7 @@ jint getTemperatureState(const AttributeValues& values)
         return NO_SENSOR;
     }
     if (*value == OVERHEATED) {
-        // The trace contains a wrong number, but must not change.
+        // The number in this trace is wrong, but must not change, because somebody may search for the trace.
         jniTrace("JniGetAdapterAttributes: Temperature CRITICAL (0xFFFFFFFF)\n");
         return CRITICAL;
     }

@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.throwIfFrontEndLacksConstructor();  // checks the version of the front end
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         constexpr uint32_t BLOCK_SIZE = 1024;  // in bytes; sufficient for all counters of a port
@@ -94,7 +94,8 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         const auto kilobytes = [&](RM_ComstarTotal total) { return Long(targetStatistics.totals[total] / 1024); };
         const auto counter = [&](RM_ComstarCounter index) { return Long(jlong{targetStatistics.counters[index]}); };
         const uint64_t writes = addUp(targetStatistics.writeIOs), reads = addUp(targetStatistics.readIOs);
-        // Java receives the attributes of the block, and after the first 29 of them these 15 values (see STATISTICS).
+        // Java receives the attributes of the block. These 15 values are inserted after the first 29 attributes (see
+        // STATISTICS).
         setStatistics(holder, block.values(),
                       {Long(writes), Long(reads), kilobytes(COMSTAR_BYTES_WRITTEN), kilobytes(COMSTAR_BYTES_READ),
                        Long(writes + reads + targetStatistics.totals[COMSTAR_OTHER_IOS]), counter(BufferFullCount),
@@ -110,7 +111,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.throwIfFrontEndLacksMethod<jint()>("GenericInt", "getValue");  // checks the version of the front end
+        java.throwIfFrontEndLacksMethod<jint()>("GenericInt", "getValue");  // refuses unsupported front ends
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

@@ -84,7 +84,7 @@ jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
     });
 }
 
-// Not supported: deletes nothing, and returns RM_STATUS_OK if the arguments are valid.
+// Deletes nothing, because this is not supported. But still returns RM_STATUS_OK if the arguments are valid.
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
     return runNative(env, [&](Java& java) {
@@ -101,8 +101,8 @@ jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
     return jint(RM_GetNumberOfLocalAdapters());
 }
 
-// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port,
-// even if this port cannot be read, and the list contains other ports.
+// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port.
+// So even if this status is an error, the list can contain other ports.
 jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 {
     return runNative(env, [&](Java& java) {

@@ -16,8 +16,8 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-// In the messages of the next two functions, the name of the method begins with a capital letter. The messages must not
-// change.
+// In the messages of the next two functions, the name of the Java method begins with a capital letter. This must not
+// change, because somebody may search for the messages.
 
 void throwIfFrontEndLacksWwnGetter(Java& java, const char* native)
 {
@@ -33,7 +33,7 @@ void throwIfFrontEndLacksMacGetter(Java& java, const char* native)
 
 // ---- Texts
 
-// Truncates a text that is too long for the field, and returns false then.
+// Copies the text to the field. If the text is too long, copies only its beginning, and returns false.
 bool copyTextToField(void* field, size_t size, std::string_view text)
 {
     const size_t maxLength = size - 1;  // the last byte of the field remains 0, as the terminating NUL
@@ -82,7 +82,6 @@ RM_IP_INFO AddressReader::readAddressWithoutPort(jobject from) const
     return address;
 }
 
-// Reads the IP address and the TCP port.
 RM_IP_INFO AddressReader::operator()(jobject from) const
 {
     RM_IP_INFO address = readAddressWithoutPort(from);
@@ -149,7 +148,7 @@ LoginSettings::LoginSettings(const JavaClass& type, const char* chapMethodGetter
 
 void LoginSettings::readTargetChap(jobject from)
 {
-    // read() sets TargetNameValid later, because this flag also depends on the name itself.
+    // read() sets TargetNameValid later, because an empty name is not valid.
     const bool hasName = m_target.hasName(from);
     m_auth.TargetSecretValid = m_target.hasSecret(from);
     if (hasName)
@@ -160,7 +159,7 @@ void LoginSettings::readTargetChap(jobject from)
 
 void LoginSettings::readInitiatorChap(jobject from)
 {
-    // read() sets InitNameValid later, because this flag also depends on the name itself.
+    // read() sets InitNameValid later, because an empty name is not valid.
     const bool hasName = m_initiator.hasName(from);
     m_auth.InitSecretValid = m_initiator.hasSecret(from);
     if (m_auth.InitSecretValid)

@@ -18,8 +18,8 @@ PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac);
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
 // this message. Some messages contain a misspelled name. They must not change, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// These functions check that the Java class Wwn or Mac has the getter with which readHostAndMac() reads its bytes. If
-// the getter is missing, they print formatMissingMemberMessage() with the name `native`, and end the native.
+// These functions check that the Java class Wwn or Mac has the getter that readHostAndMac() calls for each byte. If the
+// getter is missing, they print a message (see formatMissingMemberMessage()), and the native method ends with an error.
 void throwIfFrontEndLacksWwnGetter(Java& java, const char* native);
 void throwIfFrontEndLacksMacGetter(Java& java, const char* native);
 

@@ -68,7 +68,7 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
         if (!address)
             return BRIDGE_NO_ATTRIBUTE;
         java.setMac(mac, *address);
-        constexpr jint ALWAYS_ZERO = 0;  // the front end expects 0 as the second argument
+        constexpr jint ALWAYS_ZERO = 0;  // the second argument of SetIscsiPortAttributes()
         setAttributes(holder, block.values(), {Argument<Mac>(mac), Argument<jint>(ALWAYS_ZERO)});
         return RM_STATUS_OK;
     });
@@ -82,7 +82,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
-        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
+        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
+        // change, because somebody may search for the messages.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
         throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
         throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);

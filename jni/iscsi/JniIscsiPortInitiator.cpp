@@ -58,7 +58,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
-        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
+        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
+        // change, because somebody may search for the messages.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetInitiatorProperties";
         throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
         throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
@@ -84,7 +85,8 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
 {
     return runNative(env, [&](Java& java) {
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
-        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
+        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
+        // change, because somebody may search for the messages.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiSetInitiatorProperties";
         throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
         throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
@@ -94,7 +96,7 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
             getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
             getters.createTextReader("getInitiatorAlias", initiator.InitiatorAlias),
             getters.createTextReader("getDefaultScsiName", initiator.DefaultiScsiName),
-            // The message about this getter contains a misspelled name, and must not change.
+            // The message about this getter contains a misspelled name, which must not change either.
             getters.createNumberReader("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
             getters.createTextReader("getTargetChapName", initiator.auth.TargetCHAPName),
             getters.createTextReader("getInitiatorChapName", initiator.auth.InitCHAPName),
@@ -124,7 +126,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
-        // The message about the class Mac contains a misspelled name of this native, and must not change.
+        // The message about a missing method of the Java class Mac contains this misspelled name. It must not change,
+        // because somebody may search for the message.
         constexpr char MISSPELLED_NAME[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
         throwIfFrontEndLacksWwnGetter(java, NATIVE);
         throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);

@@ -81,8 +81,8 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
-// Reads the present settings from the port, replaces those that the user can change, and writes them back. All other
-// fields keep their values, for example the port and the flags of each address.
+// Reads the present settings of the iSCSI function, replaces those that the user can change, and writes them back. All
+// other fields keep their values, for example the TCP port and the flags of each address.
 jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -92,8 +92,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto getPriority = type.method<jbyte()>("getPriority");
         const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
         const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
-        // All supported versions of the front end have the next two methods. The native does not need their values,
-        // because it reads from the port whether IPv6 is available.
+        // Refuse unsupported versions of the front end, which lack the next two methods. Their values are not needed,
+        // because the adapter reports whether IPv6 is available.
         type.throwIfFrontEndLacksMethod<jboolean()>("isIpv4Available");
         type.throwIfFrontEndLacksMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");

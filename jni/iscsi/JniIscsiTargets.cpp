@@ -46,7 +46,7 @@ public:
           m_readPortal(AddressReader::checkFrontEndVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        // All supported versions of the front end have this method.
+        // Refuse unsupported versions of the front end, which lack this method.
         java.throwIfFrontEndLacksMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
     }
 

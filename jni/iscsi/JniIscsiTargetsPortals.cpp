@@ -159,8 +159,8 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         // Java receives the field `reserved` in place of the largest number of entries. Remote hosts do not change this
-        // field, so Java receives one of these two numbers. The list is only read again if it was too long for the
-        // first buffer. The reason for the numbers is not known.
+        // field. So Java receives 4, or 0 if the list was too long for the first buffer and was read again. The reason
+        // for these two numbers is not known.
         constexpr uint32_t RESERVED_IN_FIRST_CALL = 4, RESERVED_IN_SECOND_CALL = 0;
         bool isRepeated = false;
         const auto servers =

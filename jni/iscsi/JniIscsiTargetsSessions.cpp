@@ -1,4 +1,4 @@
-// Natives that list the sessions of an iSCSI function with a target, read their properties, and end them.
+// Native methods that list the sessions between an iSCSI function and a target, read their properties, and end them.
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {

@@ -30,7 +30,7 @@ static bool isLibraryRunningAfter(RM_STATUS status)
 
 jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
 {
-    // runNative() must not print the trace: it appears below, and only if this call really loads the library.
+    // traceNativeName() prints the trace below, and only if this call really loads the library.
     return runNative(env, {.trace = NO_TRACE}, [](Java& java) -> jint {
         std::lock_guard lock(loadLock);
         if (rmapiLibraryLoaded)
@@ -43,7 +43,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         resetEventQueues();
-        // After UnloadRmApi(), each new diagnostic test on a remote host is cancelled at once, until this call.
+        // After an earlier UnloadRmApi(), each new test on a remote host would otherwise be cancelled at once.
         allowNewTestsOnRemoteHosts();
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;

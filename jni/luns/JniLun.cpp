@@ -14,8 +14,8 @@ static constexpr uint32_t ATTRIBUTE_BLOCK_SIZE = 4096;  // in bytes
 
 // ---- Settings of a port that change its LUN list
 
-// Reads the LUN masks. Returns nothing if the driver of the port does not support them. If the driver supports them,
-// but the remote host does not, the native lists the LUNs without masks.
+// Reads the LUN masks. Returns nothing if the driver of the port does not support masks. If only the remote host does
+// not support them, the returned lists are empty.
 static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 {
     constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
@@ -117,8 +117,8 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     return RM_STATUS_OK;
 }
 
-// Lists the LUNs that a target offers to a physical port. Each device whose type is not in this list is reported as a
-// disk.
+// Lists the LUNs that a target offers to a physical port. Tapes, tape changers and array controllers have their own
+// types. All other devices are reported as disks.
 static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path,
@@ -126,8 +126,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Lists the LUNs that a target offers to a virtual port. Each device whose type is not in this list is reported as a
-// disk. Here the front end expects this for tape changers, too.
+// Lists the LUNs that a target offers to a virtual port. Only tapes and array controllers have their own types. All
+// other devices are reported as disks. The front end expects this for tape changers, too.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);

@@ -78,7 +78,7 @@ private:
 using MaskSetter = Method<void(jboolean, jint)>;
 
 // The LUN masks that a remote host has for a target. A mask hides a LUN from the host. The remote host keeps two lists
-// of masks. Only the documentation of the remote host says what each list means. So Java receives both lists.
+// of masks. Each host decides what the two lists mean, so Java receives both.
 class LunMaskLists {
 public:
     // What happens if a list cannot be read because of RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED. Any other

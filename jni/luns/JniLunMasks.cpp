@@ -80,8 +80,8 @@ jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject
 // Reads the mask that hides all LUNs of a target (level 1), or all LUNs behind a port (all other levels). `result`
 // receives 0 if this mask is set, and another number if it is not set.
 //
-// A remote host has two such masks, one for each of its lists of masks. `selector` is a MaskSelector, and chooses one
-// of the two lists.
+// A remote host has two lists of masks, and each list has its own mask for all LUNs. `selector` is a MaskSelector, and
+// chooses the list.
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {

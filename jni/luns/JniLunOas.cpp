@@ -45,11 +45,11 @@ OasSettings::OasSettings(const TargetPath& path)
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = getInitiator(path);
-    // Drivers with FEATURE_QUORVAL_SUPPORTED report a level of priority for each LUN. Older drivers have another list,
-    // which contains only the states.
+    // Drivers with FEATURE_QUORVAL_SUPPORTED report the OAS state and the priority of each LUN. Older drivers have
+    // another list, which contains no priorities.
     //
-    // Without retry codes, fetchList() reads a list with one call. If the target has more LUNs than fit into the
-    // buffer, the settings of the remaining LUNs are missing.
+    // Each list is read with only one call, because `retryCodes` is empty. If the target has more LUNs than fit into
+    // the buffer, OAS appears to be off for the remaining LUNs.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         // This list begins with its version, and its count follows. The list of older drivers begins with the count.
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,

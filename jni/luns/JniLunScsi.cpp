@@ -43,8 +43,8 @@ std::vector<FcpLun> TargetPath::readLuns() const
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
     // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
-    // required size, and the call is repeated with a larger buffer. After any other failure, the buffer contains zeros.
-    // The required size is small then, and the native ends with the status of the call.
+    // required size, and the call is repeated with a larger buffer. After any other failure, the buffer contains zeros,
+    // as for an empty list. So the call is not repeated, and the native ends with its status.
     bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));

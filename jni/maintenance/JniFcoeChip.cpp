@@ -77,7 +77,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 // Sets the priority groups of the FCoE chip, which share the bandwidth of the link.
 jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    // The text of this trace must stay as it is. runNative() would print "JniSetEtsPgParams()" instead.
+    // This trace contains neither the full name of the native nor "()". So runNative() cannot print it.
     jniTrace(" JNI: Java_RmApiJni_JniSetEtsPgParam\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");

@@ -43,8 +43,8 @@ jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring fil
 // ---- Downloads
 
 // Downloads firmware with `downloadFunction`. Then waits for a second, also after a failure. The reason for this delay
-// is not known. `name` is the name of the native that calls this function. The trace contains this name without "()",
-// so runNative() cannot print it.
+// is not known. `name` is the name of the native that calls this function. It is printed here, because runNative()
+// would add "()" to the name.
 static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
                              decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {

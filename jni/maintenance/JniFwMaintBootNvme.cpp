@@ -9,8 +9,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        // In the version of the front end that the natives support, the class has this method. The native does not call
-        // the method, because BootParamsFiller stores each setting separately.
+        // A front end without this method is not supported. The native does not call the method, because
+        // BootParamsFiller stores each setting separately.
         type.throwIfFrontEndLacksMethod<SetAll>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
@@ -33,7 +33,6 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.copyBootDeviceToJava(device, settings.Efi.BootDevices[index]);
         });
-        // Fill the NVMe boot devices.
         forEachBootDevice(java, getNvmeDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
             const EFI_NVME_BOOT_DEVICE& from = settings.Nvme.BootDevices[index];
             setNvmeDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);

@@ -109,7 +109,7 @@ void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 {
     constexpr size_t FIRST_SETTING = 0;  // a row of SETTINGS
     storeSettingsInJava(record, FIRST_SETTING, COMMON_SETTING_COUNT);
-    // Tell Java whether the port has settings of this kind. An unknown kind has no such information.
+    // Pass to Java whether the port has settings for this kind of boot code, such as EFI, unless the kind is unknown.
     if (record.isOfKnownKind())
         m_setConfigured(m_params, record.isConfigured());
 }
@@ -152,7 +152,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
-    // Each front end that the natives support has this method. The reader does not call it, because getLunByte()
+    // A front end without this method is not supported. The reader does not call the method, because getLunByte()
     // returns the same bytes.
     deviceType.throwIfFrontEndLacksMethod<ByteArray(jboolean)>("getEightByteLun");
 }

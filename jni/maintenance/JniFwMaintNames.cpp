@@ -14,7 +14,7 @@ struct PortNames {
 // The names of a port. There are four kinds of names. If a kind has not been read, its names contain only zeros.
 struct Names {
     PortNames current, pending, nonVolatile, factory;
-    PortNames lastRead;  // the names that were read last; if Java has requested only one kind, these are its names
+    PortNames lastRead;  // the names that were read last; if Java has requested only one kind, the names of this kind
     uint32_t capability = 0;
     RM_STATUS resultOfNative = RM_STATUS_OK;
 };
@@ -40,9 +40,9 @@ static Names readWwnsOfPort(const PortAddress& address, jint which)
         names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
-    // This call reads whether the port supports volatile names. Its failure does not end the native, because the names
-    // can be read without it. The native only returns this failure if it reads no further names below, for example
-    // because Java has requested only the current names.
+    // This call reads whether the port supports volatile names. The names can be read without this information, so a
+    // failure does not end the native. The native returns this failure only if no later readKind() succeeds, for
+    // example because Java has requested only the current names.
     names.resultOfNative = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);

@@ -57,13 +57,13 @@ RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
     SharedSelection& shared = getSharedSelection();
     const std::lock_guard guard(shared.lock);
-    // Select the host for this native and for later natives.
+    // Select the host for this call from Java, and for later calls.
     shared.selection.gProxyAddr = address.host;
     m_selection = shared.selection;
 }
 
-// Stores the device twice: in m_selection for this native, and in the shared selection for later natives. The multipath
-// driver calls the identifier of a device its validation ID.
+// Stores the device twice: in m_selection for the native method that is running, and in the shared selection for later
+// calls from Java. The multipath driver calls the identifier of a device its validation ID.
 void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
@@ -81,7 +81,8 @@ void RendlowDriver::selectDeviceByText(const std::string& text)
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (text.size() >= MIN_PATH_LENGTH && text.size() <= MAX_PATH_LENGTH)
         return;
-    // Store the text twice: in m_selection for this native, and in the shared selection for later natives.
+    // Store the text twice: in m_selection for the native method that is running, and in the shared selection for later
+    // calls from Java.
     m_selection.gValidationIdString = text;
     SharedSelection& shared = getSharedSelection();
     const std::lock_guard guard(shared.lock);
@@ -91,7 +92,7 @@ void RendlowDriver::selectDeviceByText(const std::string& text)
 // ---- Reading
 
 constexpr const char* NO_MESSAGE = nullptr;
-constexpr const mplIdentifier& ALL_DEVICES = mplNullIdentifier;  // the owner of a list with the paths to all devices
+constexpr const mplIdentifier& ALL_DEVICES = mplNullIdentifier;  // passed in place of a device, to list all paths
 
 // The driver returns this status if the buffer is too small for a list of exported paths.
 constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -150,7 +151,7 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
     return {list.status, {list.entries.begin(), list.entries.end()}};
 }
 
-// Ends the native if `result` contains a failure. Otherwise returns the paths in `result`.
+// Returns the paths in `result`. If `result` contains a failure, throws a JavaFailure, which ends the native method.
 static Paths getPathsOrThrow(PathsResult result, const FailureAction& onFailure)
 {
     if (result.status)
@@ -178,7 +179,7 @@ Routes RendlowDriver::readMultipathRoutesOrThrow(const FailureAction& onCountFai
                                                  const FailureAction& onNoRoutes) const
 {
     std::optional<Routes> routes = readMultipathRoutes(onCountFailure, onListFailure);
-    if (!routes)  // both calls have succeeded, but the driver has no routes
+    if (!routes)  // the driver has no routes
         onNoRoutes.printMessageAndThrow();
     return std::move(*routes);
 }

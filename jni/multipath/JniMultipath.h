@@ -93,7 +93,7 @@ private:
 
 constexpr jint MAX_NAME_LENGTH = 128, MAX_KEY_LENGTH = 255;
 
-// Reads a text. Ends the native with RM_STATUS_ERROR if `length` is negative, or greater than `limit`.
+// Reads a text. If `length` is negative, or greater than `limit`, the native method ends with RM_STATUS_ERROR.
 std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit);
 
 // If a native cannot allocate memory, it returns RM_STATUS_ERROR. Some natives return NO_PATH_MEMORY_STATUS instead.
@@ -110,9 +110,9 @@ constexpr jint USE_CALL_STATUS = 0;
 // The message is printed even if traces are switched off.
 struct FailureAction {
     jint code = RM_STATUS_ERROR;
-    const char* message = nullptr;  // printed with the status as an argument of the format
-    // This message is printed if there is not enough memory for a list. The argument of the format is the number of
-    // entries. The native then returns the noMemoryCode of its options instead of `code`.
+    const char* message = nullptr;  // a format for printf, whose only argument is the status of the failed call
+    // This format is printed if there is not enough memory for a list. Its argument is the number of entries. The
+    // native then returns the noMemoryCode of its options instead of `code`.
     const char* noMemoryMessage = nullptr;
 
     // Prints the message, and throws a JavaFailure, which ends the native. `status` is the status of the failed call.
@@ -130,8 +130,8 @@ constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route 
 struct Selection {
     HBA_NAME gProxyAddr{};          // address of the host
     mplIdentifier gValidationId{};  // identifier of the device
-    std::string
-        gValidationIdString;  // text of the device; selectDeviceByText() changes only this text, not the identifier
+    // The identifier as a text. selectDeviceByText() changes only this text, because it receives no identifier.
+    std::string gValidationIdString;
 };
 
 struct PathsResult {
@@ -169,8 +169,8 @@ public:
     // The following functions read lists from the driver. Only the result of readValidPathsOrThrow() contains no
     // invalid entries. The other lists can also contain entries that the driver has not marked as valid.
 
-    // Reads all routes. Returns nothing if the driver has no routes. The front end expects other texts then than for a
-    // host whose routes are all invalid.
+    // Reads all routes. Returns nothing if the driver has no routes. For such a host, the front end expects other texts
+    // than for a host whose routes are all invalid.
     std::optional<Routes> readMultipathRoutes(const FailureAction& onCountFailure = {},
                                               const FailureAction& onListFailure = {}) const;
     // Like readMultipathRoutes(), but ends the native if the driver has no routes.
@@ -184,8 +184,8 @@ public:
     // finds out the number of paths, and the second call reads them. If there are more than `maxCount` paths, the
     // function makes no second call. It then returns the status of the first call, and no paths.
     PathsResult readExportedPaths(uint32_t maxCount = UINT32_MAX) const;
-    // Like readExportedPaths(), with the same result. But the natives that search for a path send a different first
-    // request to the remote host: its buffer is empty, while the other natives have a buffer for one path.
+    // Like readExportedPaths(), with the same result. Only the first request to the remote host differs: its buffer is
+    // empty, while readExportedPaths() sends a buffer for one path.
     PathsResult readExportedPathsForSearch() const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
@@ -195,7 +195,7 @@ public:
                           const FailureAction& onFailure) const;
 
 private:
-    // `firstCapacity` is the capacity of the buffer for the first call, in paths.
+    // `firstCapacity` says how many paths fit into the buffer of the first request.
     PathsResult countAndReadExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const;
 
     Selection m_selection;
@@ -204,11 +204,12 @@ private:
 
 // ---- Moves
 
-// Protects a native that moves paths in several steps. Between two steps, some paths are neither exported nor part of a
-// route. If the native were interrupted then, the remote host could lose its access to a disk.
+// Protects a native method that moves paths in several steps. Between two steps, some paths are neither exported nor
+// part of a route. If the native were interrupted then, the remote host could lose its access to a disk.
 //
-// So while an object of this class exists, this library cannot be unloaded, and the process cannot end, neither by a
-// signal nor by exit(). Natives must not call Java during this time, because the Java VM does not run during exit().
+// So while an object of this class exists, this library cannot be unloaded, and neither a signal nor exit() can end the
+// process. Natives must not call Java during this time: exit() waits for them, but the Java VM does not run during
+// exit().
 class PathMove {
 public:
     PathMove();
@@ -219,13 +220,15 @@ private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a native has failed to move `paths`. Some of these paths can now be free, which means that they are
-// neither exported nor part of a route. The function exports these free paths, so that the remote host can use them.
+// Cleans up after a native method has failed to move `paths`. Some of these paths can now be free, which means that
+// they are neither exported nor part of a route. The function exports these free paths, so that the remote host can use
+// them.
 //
-// The function reads from the driver which paths are free. The failed request does not show this: the driver may have
-// carried out the request although its reply was lost. If the native wanted to create a route, it passes the primary
-// path of this route in `primaryOfNewRoute`. If this path is not free, the function exports nothing, because the driver
-// has either created the route in spite of the failure, or moved no path at all.
+// The function reads from the driver which paths are free, because the driver may have carried out the request although
+// its reply was lost.
+//
+// If the native wanted to create a route, `primaryOfNewRoute` is the primary path of this route. If this path is not
+// free, the function exports nothing: either the route exists now, or no path has moved.
 void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                       const mplPathEntry* primaryOfNewRoute = nullptr);
 
@@ -234,8 +237,8 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
 // The places where GetValidationId() can search for a path: in the routes, or among the exported paths, which the
 // operating system of the remote host uses directly.
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED_PATHS = 1 };
-// Finds the device to which a path or a route leads. The multipath driver calls the identifier of a device its
-// validation ID. Returns 0, or 1 if there is no path or route with this text.
+// Finds the device to which a path or a route leads. `text` identifies the path or the route. The multipath driver
+// calls the identifier of a device its validation ID. Returns 0, or 1 if there is no such path or route.
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 
 // Reads the number that the multipath driver uses for the port of `driver`.

@@ -1,4 +1,4 @@
-// Creates a route for the selected device, and adds paths to the route of this device.
+// Creates a route to the device that the front end has selected, and adds paths to this route.
 #include <charconv>
 #include <cstdlib>
 
@@ -66,8 +66,8 @@ try {
 // Checks that the target of a path is bound to its WWPN. Otherwise the number of the target in `text` could later
 // belong to another target. Returns RM_STATUS_OK, or the code that the native must return.
 //
-// `pathIndex` is the position of the path if a native receives several paths. For a target without a binding, the front
-// end distinguishes the first three positions by their codes (see NOT_BOUND).
+// `pathIndex` is the position of the path if a native receives several paths. If the target has no binding, the code
+// says which path this is: 140 for the first path, 141 for the second path, and 142 for the third path.
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
     constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
@@ -81,13 +81,15 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return WWPN_BINDINGS_NOT_SUPPORTED;
-    // The second path has the code 141, and the third path 142. All other paths have the code NOT_BOUND (140).
+    // If the target has no binding, the front end expects 141 for the second path, and 142 for the third path. For all
+    // other paths, it expects NOT_BOUND (140).
     const bool hasOwnCode = pathIndex == 1 || pathIndex == 2;
     const jint notBoundStatus = NOT_BOUND + (hasOwnCode ? pathIndex : 0);
     return checkBindingToWwpn(driver.host(), port, target, notBoundStatus);
 }
 
-// Ends the native if the target of the path is not bound to its WWPN. `operation` appears in the message.
+// Throws a JavaFailure, which ends the native method, if the target of the path is not bound to its WWPN. `operation`
+// appears in the message.
 static void throwIfTargetNotBoundToWwpn(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
     constexpr int FIRST_PATH = 0;  // the natives of this file receive only one path
@@ -122,8 +124,8 @@ Lock lockPathMoves()
 PathMove::PathMove() : m_lock(lockPathMoves<std::shared_lock<std::shared_mutex>>())
 {
     // Let exit() wait until all moves have finished. exit() calls the registered functions in the reverse order of
-    // their registration. So it calls this one before it closes the network connections, which the moves need.
-    // release() leaves the mutex locked, so that no further move can begin.
+    // their registration. So it first calls this function, and later closes the network connections, which the moves
+    // need. release() leaves the mutex locked, so that no further move can begin.
     //
     // The variable is never read. But because it is static, the function is registered only once.
     [[maybe_unused]] static const int isRegistered = atexit([] { waitForPathMovesAndLock().release(); });
@@ -144,8 +146,8 @@ try {
     return {};
 }
 
-// `paths` are the paths that the native wanted to move: from a route to the operating system (which means to export
-// them), or in the other direction. `primaryOfNewRoute` is null unless the native wanted to create a route.
+// After a native method has failed to move `paths`, exports those that are free now. `primaryOfNewRoute` is null unless
+// the native wanted to create a route.
 void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                       const mplPathEntry* primaryOfNewRoute)
 {
@@ -153,8 +155,8 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
     // paths that are free now, and export them.
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
-    // If the primary path of a new route is not free, there is nothing to export. The driver has then created the route
-    // in spite of the failure, or it has moved no path at all.
+    // The primary path of a new route is only free if the paths have been imported, but the route has not been created.
+    // Otherwise there is nothing to export.
     if (primaryOfNewRoute && isNotFree(*primaryOfNewRoute))
         return;
     std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
@@ -202,8 +204,8 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
-        // On this platform, the text of a path contains the number of the target. This number must not change, so the
-        // target needs a binding.
+        // With SCSI addresses, the text of a path contains the number of the target. This number must not change, so
+        // the target needs a binding.
         const bool mustCheckBinding = bindingsToCheck >= 1;  // the exact number has no effect
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && mustCheckBinding)
             throwIfTargetNotBoundToWwpn(driver, text, "CreateRoute");
@@ -218,7 +220,7 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         }
         // A route can only be created from free paths. So import the exported paths first: the operating system of the
         // remote host then no longer uses them, and they are free.
-        const PathMove delaysProcessEnd;  // until the native returns
+        const PathMove delaysProcessEnd;  // the process must not end while the paths are free
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
             exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
             return RM_STATUS_ERROR;
@@ -278,7 +280,7 @@ static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, co
     if (count == 0)
         return std::nullopt;
     const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, RETURN_CALL_STATUS);
-    constexpr size_t MAX_LENGTH = 63;  // the native finds no longer texts; those of normal paths are shorter
+    constexpr size_t MAX_LENGTH = 63;  // longer texts are not found; those of normal paths are shorter
     if (text.size() > MAX_LENGTH)
         return std::nullopt;
     const mplPathEntry* path = isCompleteText ? findPath(paths, text) : findPathByPrefix(paths, text);
@@ -297,7 +299,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 
     mpFilterPathList(exported);  // removes invalid paths, which cannot be added
     const mplPathEntry* const exportedPath = findPath(exported, text);
-    const PathMove delaysProcessEnd;  // until this function returns
+    const PathMove delaysProcessEnd;  // the process must not end while the path is free
     std::optional<PathList> pathToAdd = exportedPath ? importPathFromHost(driver, route, *exportedPath) : std::nullopt;
     // The path can also be free. This is even possible after a failed import, if only the reply to the request was
     // lost.
@@ -318,8 +320,8 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
         const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
-        // On this platform, the text of a path contains the number of the target. This number must not change, so the
-        // target needs a binding.
+        // With SCSI addresses, the text of a path contains the number of the target. This number must not change, so
+        // the target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
             throwIfTargetNotBoundToWwpn(driver, text, "AddPathToRoute");
         return addPathToRoute(driver, findRouteOfSelectedDevice(driver), text);

@@ -74,8 +74,8 @@ void mpFilterPathList(Paths& paths)
     std::erase_if(paths, [](const mplPathEntry& path) { return !(path.pathFlags & MPL_PATH_VALID); });
 }
 
-// The texts of normal paths have at most 50 characters. Only an identifier of another type can have a text that is
-// longer than MAX_PATH_TEXT_LENGTH. This function does not find such paths.
+// Does not find paths whose text is longer than MAX_PATH_TEXT_LENGTH. Normal paths have texts with at most 50
+// characters, so this only concerns identifiers of other types.
 const mplPathEntry* findPath(const Paths& paths, std::string_view text)
 {
     return text.size() <= MAX_PATH_TEXT_LENGTH ? findByText(paths, &mplPathEntry::pathId, text) : nullptr;

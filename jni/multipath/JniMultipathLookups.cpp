@@ -27,8 +27,8 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
         const auto [failed, paths] = driver.readPathsOfRoute(route, NO_PATH_MEMORY_MESSAGE);
         if (failed)
             continue;
-        // All paths of a route lead to the same device. A route without paths has only its own identifier of the
-        // device.
+        // All paths of a route lead to the same device. If the route has no paths, its own entry contains the
+        // identifier of the device.
         if (mpFormatDevId(route.routeId) == text)
             return paths.empty() ? route.validationId : paths[0].validationId;
         if (const auto device = findDeviceOfPath(paths, text))

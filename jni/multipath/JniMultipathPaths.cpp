@@ -87,7 +87,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
 
         const Routes routes = driver.readMultipathRoutesOrThrow(
             RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        // If `deviceText` is the text of a path instead, the device that was selected before remains selected.
+        // `deviceText` can also be the text of a path. Then the device that was selected before remains selected.
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
@@ -116,7 +116,7 @@ static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, cons
     return std::nullopt;
 }
 
-// Reads information about a path. The path must belong to the route of the device that an earlier native has selected.
+// Reads information about a path. The path must belong to the route of the device that the front end has selected.
 jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                     jint pathLength, jobject holder)
 {
@@ -177,8 +177,8 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
     });
 }
 
-// Calls `move`, which is RM_mplExportPaths or RM_mplImportPaths, for the path with this text. Returns the status of the
-// call, or RM_STATUS_ERROR if none of the paths has this text.
+// Calls `move`, which is RM_mplExportPaths or RM_mplImportPaths, for the path that `text` identifies. Returns the
+// status of the call, or RM_STATUS_ERROR if `paths` does not contain this path.
 static jint exportOrImportPath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* move, const Paths& paths,
                                const std::string& text)
 {
@@ -186,7 +186,7 @@ static jint exportOrImportPath(const RendlowDriver& driver, decltype(RM_mplExpor
     return path ? jint(driver.call(move, PathList(mplNullIdentifier, {*path}))) : RM_STATUS_ERROR;
 }
 
-// Exports a free path. The operating system then uses the path directly.
+// Exports a free path, which nobody uses. Afterwards the operating system uses the path directly.
 jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                    jint pathLength)
 {
@@ -197,7 +197,8 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     });
 }
 
-// Imports an exported path. The path is free then, and can become part of a route.
+// Imports an exported path, which the operating system uses directly. Afterwards nobody uses the path, and it can
+// become part of a route.
 jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                    jint pathLength)
 {

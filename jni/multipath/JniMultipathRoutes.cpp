@@ -29,7 +29,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         // All paths of a route lead to the same device. The driver calls its identifier a validation ID.
         const mplIdentifier& device = paths[0].validationId;
         const PathList list(mplNullIdentifier, paths);
-        const PathMove delaysProcessEnd;  // until the native returns
+        const PathMove delaysProcessEnd;  // the process must not end while the paths are free
         RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
         if (status == RM_STATUS_OK)
             status = driver.call(RM_mplExportPaths, list);
@@ -88,8 +88,8 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
 // the front end uses for the option. Unknown settings have no effect.
 //
-// The value 1 has an additional effect on the three EXCLUSIVE_OPTIONS: it switches one of them on, and the other two
-// off. Another odd value, such as 3, does not change the other two.
+// The EXCLUSIVE_OPTIONS are different: the value 1 switches the given option on, and the other two off. Another odd
+// value, such as 3, does not change the other two.
 static void changeMultipathRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
@@ -128,7 +128,8 @@ static void changeRouteToUsePathSet(mplRouteControl& control, const Paths& paths
 
 // Changes the type of a route's control record, which says how the route uses its paths. With the type
 // MPL_CONTROL_ONE_PATH, the record contains a primary path. With the type MPL_CONTROL_PATH_SET, it contains a set of
-// eight slots, and each used slot contains a path. `slot` is the index of a slot (see changeRouteToUsePathSet()).
+// eight slots, and each used slot contains a path. If the record already has such a set, the function marks the slot
+// with the index `slot` as used.
 static void changeRouteControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
                                    jint type, jint slot)
 {

@@ -19,11 +19,13 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 
 }  // namespace
 
-// Reads all paths that belong to no route. If the exported paths cannot be read, their list is empty.
+// Reads all paths that belong to no route: free paths, which nobody uses, and exported paths, which the operating
+// system uses directly. If the exported paths cannot be read, their list is empty.
 static UnroutedPaths readPathsWithoutRoute(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths().paths};
-    mpFilterPathList(unrouted.exported);  // removes invalid paths; the front end also shows the invalid free paths
+    // Remove only invalid exported paths. The front end also shows free paths that are invalid.
+    mpFilterPathList(unrouted.exported);
     return unrouted;
 }
 
@@ -112,7 +114,7 @@ private:
 
     void passRouteToJava(const RendlowDriver& driver, int32_t platform) const
     {
-        // If this Java method throws an exception, the native continues, and still passes the other paths to Java.
+        // If SetMpRouteInfo() throws a Java exception, the native continues, and still passes the other paths to Java.
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
             m_java.tryCallingJava([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
         };
@@ -131,7 +133,8 @@ private:
 
     void passUdevNameToJava(const std::string& name) const
     {
-        // After an exception of this Java method, only JniGetMpRouteConfig continues, and passes the other values.
+        // If setUdevName() throws a Java exception, only JniGetMpRouteConfig continues, and still passes the route and
+        // the paths to Java.
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
             m_java.tryCallingJava(set);
@@ -158,7 +161,7 @@ private:
 
 }  // namespace
 
-// Selects a device by the text of its identifier. Lists the paths of its route, and its other paths.
+// Selects a device by the text of its identifier. Lists the paths in the route to this device, and its other paths.
 jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jbyteArray deviceArg, jint deviceLength,
                                        jobject holder)
 {
@@ -168,7 +171,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
         const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
-        // If `deviceText` is the text of a path instead, the device that was selected before remains selected.
+        // `deviceText` can also be the text of a path. Then the device that was selected before remains selected.
         driver.selectDeviceByText(deviceText);
         view.show(driver, platform);
         return RM_STATUS_OK;
@@ -189,8 +192,8 @@ static std::string formatPathForPlatform(const RendlowDriver& driver, int32_t pl
     return formatScsiPath(instance, targetNumber, lun);
 }
 
-// Selects the device to which a path leads. Lists the paths of its route, and its other paths. With the flag
-// `onlySelectHost`, the native only selects the host, and returns RM_STATUS_ERROR.
+// Selects the device to which a path leads. Lists the paths in the route to this device, and the other paths to it.
+// With the flag `onlySelectHost`, the native only selects the host, and returns RM_STATUS_ERROR.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
                                            jint targetNumber, jint lun, jint /*unused*/, jobject holder,
                                            jboolean onlySelectHost)
@@ -216,7 +219,8 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
     });
 }
 
-// Selects the device to which an exported path leads. Passes 1 to Java if this device has a route, and otherwise 0.
+// Selects the device to which an exported path leads, for later calls. Passes 1 to Java if there is a route to this
+// device, and otherwise 0.
 jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg,
                                                  jint pathLength, jobject holder)
 {

@@ -16,7 +16,7 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHead = java.method<void(jint, jint, jint)>("LinkReconfigList", "SetConfigList");
         const auto addEntry = java.method<void(jint, String, jint)>("LinkReconfigList", "AddLCEntry");
-        java.lookUpClass("LinkReconfigEntry");  // only checks that the class exists
+        java.lookUpClass("LinkReconfigEntry");  // a front end without this class is not supported
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_LINK_RECONFIG_INFO info{};
         if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))

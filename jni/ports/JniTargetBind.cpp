@@ -67,8 +67,8 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
-// Reads the lowest and the highest SCSI bus and target numbers for bindings. Java also receives the number `extra`,
-// whose meaning only the remote host defines.
+// Reads the lowest and the highest SCSI bus and target numbers for bindings. Java also receives a fifth number, whose
+// meaning only the remote host defines.
 jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -238,7 +238,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getType = type.method<jint()>("getConfigOpBindType");
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
-    // Each front end that the natives support has the next three methods. The natives do not call them.
+    // A front end without the next three methods is not supported. The natives do not call these methods.
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
         type.throwIfFrontEndLacksMethod<jint()>(method);
 

@@ -122,8 +122,8 @@ static jobject GetWWNJObject(Java& java, HBA_NAME name)
 jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                          jobject listArg)
 {
-    // The request does not contain the size of the buffer. If there are more ports, the remaining ones are missing from
-    // the list, and no error is reported.
+    // The request does not contain the size of the buffer. So if there are more than MAX_PORTS ports, the remaining
+    // ports are missing from the list, and no error is reported.
     constexpr uint32_t MAX_PORTS = 256;
     constexpr size_t MAX_NAME_LENGTH = 511;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {

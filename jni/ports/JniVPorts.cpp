@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort,
                                    jobject info)
 {
-    // The front end expects BRIDGE_EXCEPTION from this native even if only the VM could not create an object.
+    // If the VM cannot create an object, the front end expects BRIDGE_EXCEPTION from this native, not BRIDGE_NO_OBJECT.
     return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
         const auto getName = type.method<String()>("getVportName");
         const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
-        // Each front end that the natives support has this method. The natives do not call it.
+        // A front end without this method is not supported. The natives do not call the method.
         type.throwIfFrontEndLacksMethod<SetChecklist<>>("setVportReadyStatusInfo");
 
         const PortAddress address = java.readHostAndWwpn(hostArg, portArg);

@@ -34,7 +34,7 @@ void setServiceEnabled(const char* unit, bool isEnabled);
 // by their defaults. Always returns RM_STATUS_OK.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
 // Reads a Java object of the class CIMHostCredentials. A text that is null in Java becomes an empty text. Returns
-// RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus.
+// RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus if the Java object cannot be read.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
 // Stores the credentials that the front end suggests for new CIM hosts. Returns RM_STATUS_OK, or
 // RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.

@@ -91,8 +91,8 @@ std::string formatOptionValue(jint number)
     return std::to_string(number);
 }
 
-// The Java methods that return the options of one type: the switches (jboolean), the numbers of the window (jint), or
-// the position of the splitter (jdouble)
+// The Java methods that return the options of one type: the switches (jboolean), the position and the size of the
+// window (jint), or the position of the splitter (jdouble)
 template <typename Type>
 class OptionGetters {
 public:

@@ -43,7 +43,7 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
         jniTrace(" JNI: setCfgFileValue()\n JNI: key: %.*s\n", int(key.size()), key.data());
         if (isPasswordSetting(key)) {
             std::string& maskedValue = maskedValues.emplace_front(value);
-            EncryptPwd(maskedValue.c_str(), maskedValue.data());  // masks the password
+            EncryptPwd(maskedValue.c_str(), maskedValue.data());
             value = maskedValue;
         }
     }

@@ -109,7 +109,7 @@ jint readTcpPortOfAgent(jint fallback)
 
 // ---- Reading
 
-// Returns true if `read` succeeds, and returns the flag 1.
+// Returns true if the call of `read` succeeds and stores the value 1.
 bool isFlagSet(RM_STATUS (*read)(uint32_t*))
 {
     uint32_t flag = 0;
@@ -181,8 +181,8 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
     // Port 0 is also valid: the daemon then does not search for hosts out of band.
     if (newSettings.port != 0 && !isValidAgentPort(newSettings.port))
         newSettings.port = DEFAULT_OOB_PORT;
-    // The address of a management host, and the exclusion from management, are only useful if other hosts
-    // can manage this host.
+    // The address of the management host, and the flag that excludes this host from management, are only useful if
+    // other hosts can manage this host.
     if (newSettings.mode != MANAGED && newSettings.mode != FULL)
         return RM_STATUS_OK;
     constexpr size_t MAX_ADDRESS_LENGTH = 255;
@@ -223,7 +223,8 @@ bool isRoot()
     return geteuid() == 0;
 }
 
-// Checks before a change whether this process can give the management groups the access that they need afterwards.
+// Checks whether this process can give the management groups the access that the new management mode requires. The
+// native calls this function before it changes the mode.
 RM_STATUS checkIfGroupAccessCanBeUpdated(bool groupsNeedAccess, bool isAccessChanging)
 {
     if (isAccessChanging && !hasManagementGroup())

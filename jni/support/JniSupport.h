@@ -1,5 +1,6 @@
-// The foundation of all natives. A native never uses JNIEnv itself: it passes a function to runNative(), which
-// receives a `Java` object. This object looks up classes and methods, converts values, and checks for exceptions.
+// The foundation of all natives, which are the native methods of the Java class RmApiJni. A native never uses JNIEnv
+// itself: it passes its body, a function, to runNative(). The body receives a `Java` object, which looks up classes and
+// methods, converts values, and checks for exceptions.
 //
 //     jint Java_RmApiJni_JniGetInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject name, jobject info)
 //     {
@@ -53,7 +54,8 @@ int dumpmem(const void* data, size_t length);
 
 // ---- Failures
 
-// An exception that ends the native. The native then returns `code`, which can be any status code.
+// An exception that ends the native method. The method then returns `code`, which is a BridgeStatus, an RM_STATUS, or a
+// code that only this method has.
 struct JavaFailure {
     jint code;
 };
@@ -127,9 +129,9 @@ struct JavaMember {
     jclass type = nullptr;
     jmethodID id = nullptr;
 
-    // Calls the method. `resultCode` is the first letter of the result type in the signature, such as 'I' or 'L'. If
-    // Java throws an exception, the native ends with BRIDGE_EXCEPTION. But if `keepsException` is set, the function
-    // returns, and Java handles the exception after the native has ended.
+    // Calls the Java method. `resultCode` is the first letter of the result type in the signature, such as 'I' or 'L'.
+    // If Java throws an exception, the native method that uses this object ends with BRIDGE_EXCEPTION. But if
+    // `keepsException` is set, call() returns, and Java handles the exception after the native method has ended.
     jvalue call(jobject object, char resultCode, std::span<const JavaValue> arguments,
                 bool keepsException = false) const;
     jobject construct(std::span<const JavaValue> arguments) const;
@@ -189,9 +191,9 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    // These functions check that the class belongs to the version of the front end that the natives support. This
-    // version has the given method or constructor. If it is missing, the native ends with BRIDGE_NO_METHOD. Use these
-    // functions for methods that the native does not call.
+    // These functions check that the version of the front end is supported. Each supported version has the given method
+    // or constructor. If it is missing, the native method ends with BRIDGE_NO_METHOD. Use these functions for Java
+    // methods that the native does not call.
     template <typename Signature>
     void throwIfFrontEndLacksMethod(const char* name, const char* message = nullptr) const
     {

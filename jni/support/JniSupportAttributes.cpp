@@ -29,7 +29,6 @@ static Value getValueOrDefault(const std::optional<Value>& value, std::type_iden
     return value.value_or(defaultValue);
 }
 
-// Converts the attribute of a row to an argument for the Java method.
 static JavaValue convertAttributeToArgument(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
@@ -76,9 +75,8 @@ static JavaValue computeArgument(const AttributeRow& row, const AttributeValues&
     return Argument<String>(texts.emplace_front(row.computeText(values)));
 }
 
-// Calls the Java method. Each row describes one argument of the method. Its value comes from the attribute block, or is
-// calculated from the block. Rows of the kind GIVEN are the exception: the native itself passes their values in
-// `given`.
+// Calls the setter. Each row describes one argument of the setter. The value of the argument comes from the attribute
+// block, or is calculated from the block. Only the values for rows of the kind GIVEN come from the caller, in `given`.
 void AttributeSetter::operator()(jobject object, const AttributeValues& values, JavaValues given) const
 {
     std::forward_list<std::string> texts;

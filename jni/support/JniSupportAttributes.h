@@ -54,23 +54,23 @@ constexpr AttributeRow flag(uint16_t tag)                               { return
 constexpr AttributeRow bit(uint16_t tag, int bit)                       { return {"Z", AttributeRow::BIT, tag, bit}; }
 constexpr AttributeRow bit64(uint16_t tag, int bit)                     { return {"Z", AttributeRow::BIT64, tag, bit}; }
 
-// A value that the function `compute` calculates from the whole block
+// An argument that the function `compute` calculates from all attributes of the block
 constexpr AttributeRow computed(jint (*compute)(const AttributeValues&))        { return {.code = "I", .kind = AttributeRow::COMPUTED, .computeNumber = compute}; }
 constexpr AttributeRow computed(jlong (*compute)(const AttributeValues&))       { return {.code = "J", .kind = AttributeRow::COMPUTED, .computeNumber64 = compute}; }
 constexpr AttributeRow computed(bool (*compute)(const AttributeValues&))        { return {.code = "Z", .kind = AttributeRow::COMPUTED, .computeFlag = compute}; }
 constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) { return {.code = CODE_OF<String>.text, .kind = AttributeRow::COMPUTED, .computeText = compute}; }
 // clang-format on
 
-// Returns the row for an argument that does not come from the attribute block. The native itself passes the value of
-// this argument when it calls the setter, as in setInfo(object, values, {Argument<Mac>(mac)}).
+// Returns the row for an argument that does not come from the attribute block. The caller of the setter passes the
+// value of this argument, as in setInfo(object, values, {Argument<Mac>(mac)}).
 template <typename Type>
 constexpr AttributeRow givenByNative()
 {
     return {CODE_OF<Type>.text, AttributeRow::GIVEN};
 }
 
-// Marks an attribute as required. If it is missing, the native ends with BRIDGE_NO_ATTRIBUTE, and the Java
-// method is not called.
+// Marks an attribute as required. If it is missing, the setter is not called, and the native method ends with
+// BRIDGE_NO_ATTRIBUTE.
 constexpr AttributeRow required(AttributeRow row)
 {
     row.isRequired = true;
@@ -83,8 +83,8 @@ class AttributeSetter {
 public:
     AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows);
 
-    // Calls the Java method. `given` contains a value for each row that was created with row::givenByNative(), in the
-    // order of these rows.
+    // Calls the setter. `given` contains a value for each row that was created with row::givenByNative(), in the order
+    // of these rows.
     void operator()(jobject object, const AttributeValues& values, JavaValues given = {}) const;
 
 private:

@@ -11,7 +11,7 @@
 //         fetchEntries<Param>({.firstCapacity = 64, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
 //                             [&](Param* buffer, uint32_t* count) { return RM_GetParams(port, buffer, count); });
 //
-// If the buffer cannot be allocated, std::bad_alloc ends the native.
+// If the buffer cannot be allocated, these functions throw std::bad_alloc, which ends the native method.
 #pragma once
 
 #include <algorithm>
@@ -46,7 +46,7 @@ public:
     struct RecordSizes {  // in bytes
         size_t header;    // the part of the record before its first entry
         size_t entry;
-        size_t minimum;  // the smallest buffer that the function accepts
+        size_t minimum;  // the smallest buffer that the called function accepts
     };
     // `call` receives the buffer, and the number of entries that fit into it. It replaces this number by the number of
     // entries that the management API has reported.

@@ -6,16 +6,16 @@
 //                        unsigned; others need a cast
 //   jfloat, jdouble      the same type                                              the same type
 //   String               a text, or a char array with or without a NUL              JavaText
-//   StringOrNull         -                                                          std::optional<JavaText>
+//   StringOrNull         only an object or null                                     std::optional<JavaText>
 //   Wwn, Mac             HBA_NAME, from which a new object is created               jobject
 //   ByteArray, IntArray  an array, span or vector of such elements; also HBA_NAME   jbyteArray, jintArray
-//   Object<"PortInfo">   -                                                          jobject
-//   ArrayOf<IntArray>    -                                                          jobjectArray
+//   Object<"PortInfo">   only an object or null                                     jobject
+//   ArrayOf<IntArray>    only an object or null                                     jobjectArray
 //
 // A Wwn contains 8 bytes. A Mac also contains 8 bytes: a MAC address of 6 bytes, and two zero bytes.
 //
-// All types of objects also accept a Java object or null as an argument. A result can be null, except for String: if a
-// method returns null instead of a String, the native ends with BRIDGE_NO_OBJECT.
+// All other types of objects also accept a Java object or null as an argument. A result can be null, except for String:
+// if a method returns null instead of a String, the native ends with BRIDGE_NO_OBJECT.
 #pragma once
 
 #include <jni.h>

@@ -332,7 +332,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.throwIfFrontEndLacksConstructor();  // natives create no lists, but must fail without this constructor
+        type.throwIfFrontEndLacksConstructor();  // a VM without this constructor is not supported
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
@@ -346,7 +346,7 @@ const JavaList& Java::lookUpListMembers()
 JavaList Java::wrapList(jobject arrayList)
 {
     JavaList list = lookUpListMembers();
-    // Each method is stored together with its class. So the type of m_size is the class ArrayList.
+    // m_size is the method size() of ArrayList. Its member `type` is the class ArrayList.
     throwIfNotInstance(arrayList, list.m_size.type);
     list.m_object = arrayList;
     return list;

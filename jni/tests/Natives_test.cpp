@@ -174,8 +174,8 @@ TEST_F(Natives, AcceptNullInsteadOfAnyObject)
 
 TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 {
-    // Each of these natives looks up a class without which it can also work. So the native may use the adapter if this
-    // class, or one of its methods, is missing.
+    // These natives also work without the given class. So they may use the adapter if this class, or one of its
+    // methods, is missing.
     const std::map<std::string, std::string> OPTIONAL_CLASSES = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
                                                                  {"JniGetVMHostInfo", "VMHostInfoHolder"},
                                                                  {"JniSetDiscoverySettings", "CIMHostCredentials"}};

@@ -71,7 +71,7 @@ RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint3
                                       uint16_t size, int extended);
 
 // Appends the attribute PortState and, for a converged function, PhysicalPortState. The caller must set *count to 0.
-// `size` is the size of the buffer for the entries, without the number of entries.
+// `size` is the size of the buffer for the entries. It does not include the 4 bytes of *count.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
 // Sets an attribute of a port. Returns RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be set or if the value has a
 // wrong size, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the attribute.

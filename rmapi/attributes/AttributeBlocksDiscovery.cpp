@@ -18,7 +18,6 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_DATA, {SriovState});
 }
 
-// Appends the attributes of a Fibre Channel port.
 static RM_STATUS appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;

@@ -15,7 +15,7 @@ static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 // In the public headers, these attributes have only a number, and no names that say what they contain.
 enum : uint16_t {
     FUNCTION_INSTANCE = CnaHbaAttr558,   // the number of the function among the functions of the same kind
-    PHYSICAL_PORT_NAME = CnaHbaAttr559,  // also a number
+    PHYSICAL_PORT_NAME = CnaHbaAttr559,  // a number, in spite of its name
     PHYSICAL_PORT_NUMBER = CnaHbaAttr595,
     PXE_BIOS_VERSION = CnaHbaAttr596,
     CONTROLLER_NAME = NicHbaAttr567,
@@ -101,7 +101,7 @@ static bool appendSli3FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
     Firmware firmware;
-    // The handle is already closed, but this function only writes it to the trace.
+    // The handle is already closed, but getAddlHbaAttributes() only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
     appendRecordFields(block, firmware, FIRMWARE);
@@ -121,7 +121,7 @@ static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& p
     };
     ControllerBootAttributes boot;
     uint8_t state = 0;
-    // The handle is already closed, but this function only writes it to the trace.
+    // The handle is already closed, but getBootAttributesSLI4() only writes it to the trace.
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
     appendRecordFields(block, boot, VERSIONS);
@@ -133,7 +133,7 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 {
     constexpr ControllerBootAttributes* NO_VERSIONS = nullptr;  // read only the state
     uint8_t state = 0;
-    // The handle is already closed, but this function only writes it to the trace.
+    // The handle is already closed, but getBootAttributesSLI4() only writes it to the trace.
     if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, NO_VERSIONS, &state) == RM_STATUS_OK)
         block.addNumber32(BootBiosState, state);
 }
@@ -186,7 +186,7 @@ static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
     constexpr void* UNUSED = nullptr;
     const bool isFc = isSli4FcType(type);
     Firmware firmware;
-    // The handle is already closed, but this function only writes it to the trace.
+    // The handle is already closed, but getAddlHbaAttributesSLI4() only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 

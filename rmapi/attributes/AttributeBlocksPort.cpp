@@ -157,7 +157,7 @@ static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
-    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
+    // Also refresh the data of a converged adapter. Ignore the status, because `kind` is set even after a failure.
     PortKind kind;
     readPortKindAndRefreshAttributes(*port, CNA_GROUP_ALL, kind);
     CallerBlockWriter block(entries, count, used, size);
@@ -182,11 +182,11 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         uint16_t tag;
         const char* name;
     } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
-    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
+    // Also refresh the data of a converged adapter. Ignore the status, because `kind` is set even after a failure.
     PortKind kind;
     readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
-    // An FCoE function gets its state from the data of converged adapters. For such a function, this call only checks
-    // whether the port can be used.
+    // An FCoE function gets its state from the data of converged adapters. For such a function, readPortAttributes()
+    // only checks whether the port can be used.
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (!isNicOrIscsi(kind))
@@ -216,7 +216,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         if (const RM_STATUS failed = append(state.tag, value))
             return failed;
     }
-    // One of the two states is enough.
+    // The call succeeds if PortState or PhysicalPortState could be read.
     const bool hasEntry = used > 0;
     return hasEntry ? RM_STATUS_OK : readStatus;
 }

@@ -68,7 +68,6 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_DATA, {IscsiBootBiosState});
 }
 
-// Appends the state, the type and the speed of the link.
 static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(block, function, CONVERGED_DATA,

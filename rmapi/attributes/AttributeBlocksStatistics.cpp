@@ -97,8 +97,8 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
     }
 }
 
-// Reads the counters of the HBA API. `handle` receives its handle for the port. `caller` and `separator` appear only in
-// the trace: `separator` stands before a number there (see HbaApiPort).
+// Reads the counters of the HBA API. `handle` receives the handle of the port in the HBA API. `caller` and `separator`
+// appear only in the trace (see HbaApiPort).
 static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
                                   PortCounters& counters)
 {
@@ -186,10 +186,10 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (!isNicOrIscsi(kind)) {
         PortCounters counters{};
         HBA_HANDLE handle = 0;
-        constexpr char BLANK[] = " ";  // only for a line of the trace: "releaseHbaSemaphore (3)"
+        constexpr char BLANK[] = " ";  // before the number in the trace "releaseHbaSemaphore (3)"
         if (const RM_STATUS failed = readPortCounters(*port, __func__, BLANK, handle, counters))
             return failed;
-        // The block of a port with converged counters does not contain ErrorFrames.
+        // If the port has converged counters, leave out ErrorFrames.
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
                        hasConvergedCounters ? uint16_t{ErrorFrames} : NO_TAG);
         const bool hasExtendedCounters = extended == 1;
@@ -209,7 +209,7 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 {
     PortCounters counters{};
     HBA_HANDLE handle = 0;
-    constexpr char NO_BLANK[] = "";  // only for a line of the trace: "releaseHbaSemaphore(3)"
+    constexpr char NO_BLANK[] = "";  // before the number in the trace "releaseHbaSemaphore(3)"
     if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_BLANK, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);

@@ -135,7 +135,7 @@ static RM_STATUS readPortAttributes(const HBA_NAME& port, const char* caller, Po
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    // Unlike api.read(), this function accepts out-of-date attributes only if they contain the name of the port.
+    // Unlike read(), readNamed() accepts out-of-date attributes only if they contain the name of the port.
     return api.readNamed(attributes);
 }
 

@@ -24,7 +24,7 @@ public:
     CallerBlockWriter(const CallerBlockWriter&) = delete;
     CallerBlockWriter& operator=(const CallerBlockWriter&) = delete;
 
-    // Returns the status for the caller of the builder: RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not fit, and
+    // Returns the status that the builder must return: RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not fit, and
     // otherwise the given status.
     RM_STATUS finalStatus(RM_STATUS status = RM_STATUS_OK) const
     {
@@ -43,8 +43,8 @@ struct AttributeSource {
     RM_STATUS (*number32)(HBA_NAME port, uint32_t tag, uint32_t* value);
     RM_STATUS (*number64)(HBA_NAME port, uint32_t tag, uint64_t* value);
 };
-extern const AttributeSource CONVERGED_DATA;  // the data of converged adapters
-extern const AttributeSource INVENTORY;       // the data of Fibre Channel adapters
+extern const AttributeSource CONVERGED_DATA;
+extern const AttributeSource INVENTORY;  // the data of Fibre Channel adapters
 
 // Appends each of the attributes for which the source has a value.
 void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,

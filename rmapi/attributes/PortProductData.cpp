@@ -34,9 +34,9 @@ static void tracePort(const char* step, const HBA_NAME& port)
 static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
 {
     uint32_t length = sizeof image;
-    // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. The management service reads the data of their
-    // adapters, which are Bandcore boards. Any other function with such a number fails below, because it has no SLI
-    // mode.
+    // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. If they belong to a Bandcore adapter, the
+    // management service reads the data. If they belong to another adapter, the SLI mode cannot be read below, and the
+    // call fails.
     if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
         trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] Calling MAL_GetFRUVPD\n");
         uint32_t adapterTag = 0, portTag = 0;

@@ -19,9 +19,11 @@ using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params);
 // The next two functions always use exactly one entry of the list, because the driver library supports only one.
-// RIZ_CNA_FCOE_SetFCFConnectList() also changes `list->entries[0].flags`, which the caller sees after the call: it sets
-// FCF_CONNECT_SWITCH_NAME and FCF_CONNECT_FABRIC_NAME if the entry has this name, and two flags of unknown meaning. It
-// clears the flag of a name that stands for any switch or fabric.
+// RIZ_CNA_FCOE_SetFCFConnectList() also changes `list->entries[0].flags`, which the caller sees after the call:
+// - FCF_CONNECT_SWITCH_NAME is set if `switch_name` is a valid name. It is cleared if all bits of the name are 1, which
+//   stands for any switch.
+// - FCF_CONNECT_FABRIC_NAME depends on `fabric_name` in the same way.
+// - Two flags of unknown meaning are always set.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 // Returns RM_STATUS_ERROR_LINK_DOWN if the port has no link. Returns RM_STATUS_ERROR_LIBKDL if the driver library fails

@@ -63,8 +63,8 @@ static bool startDPortTestOnAdapter(int board)
     LinkDiagnosticState link(board);
     if (link.enter() != RM_STATUS_OK || sendDPortTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
-    // The link must stay in the diagnostic state while the adapter runs the test. readResultsAndEndDPortTest() ends the
-    // state. Without this call, the destructor of `link` would end it now.
+    // The link must stay in the diagnostic state while the adapter runs the test. So the destructor of `link` must not
+    // end this state. readResultsAndEndDPortTest() ends it later.
     link.keepStateAfterGuard();
     return true;
 }
@@ -96,8 +96,8 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
-    // The test continues on the adapter after this function has returned. readResultsAndEndDPortTest() removes the
-    // mark.
+    // The test continues on the adapter after this function has returned. So the port keeps the mark of a running
+    // D_Port test until readResultsAndEndDPortTest() removes the mark.
     runningTest.keepMark();
     // If another thread has canceled the test since the start, the state is RM_DIAG_STATE_CANCELING.
     const bool wasCanceledMeanwhile =
@@ -151,8 +151,8 @@ static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& r
     return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
 }
 
-// Ends a test whose results could not be read, and resets the port. Returns the reason `readStatus`, or RM_STATUS_OK if
-// a canceled test has ended without a failure.
+// Ends a test whose results could not be read, and resets the port. Returns readStatus, which says why the results
+// could not be read. If a canceled test has ended without a failure, returns RM_STATUS_OK instead.
 static RM_STATUS endTestAfterReadFailure(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     constexpr bool WITH_RESET = true;
@@ -218,7 +218,7 @@ void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* 
 {
     // The fields and bits that are not copied have no meaning in the results of a D_Port test. They keep the values
     // that the caller has set.
-    memcpy(&to->results, &from->results, offsetof(rm_diag_results, TrunkLink));  // copies all fields before TrunkLink
+    memcpy(&to->results, &from->results, offsetof(rm_diag_results, TrunkLink));
     to->OverallTestResult = from->OverallTestResult;
     to->NumPhases = std::min<uint8_t>(from->NumPhases, DPORT_MOST_PHASES);
     to->RoundTripLatency = from->RoundTripLatency;

@@ -8,11 +8,11 @@
 // If the test does not start, the state changes from RM_DIAG_STATE_DPORT_STARTING to:
 //
 //   RM_DIAG_STATE_COMPLETE           The port does not support the test.
-//   RM_DIAG_STATE_CANCELED           The test was canceled before the start.
+//   RM_DIAG_STATE_CANCELED           The test was canceled before the adapter started it.
 //   RM_DIAG_STATE_DPORT_IN_USE       The port already runs a D_Port test.
 //   RM_DIAG_STATE_DPORT_NOT_ENTERED  The start has failed for any other reason.
 //
-// If a starting or running test is canceled, its state changes to RM_DIAG_STATE_CANCELING.
+// If a test is canceled while it is starting or running, its state first changes to RM_DIAG_STATE_CANCELING.
 #pragma once
 
 #include <optional>
@@ -24,8 +24,8 @@
 // the results earlier, the test might not be running yet.
 constexpr uint32_t DPORT_START_PAUSE = 1'000'000;
 
-// Returns whether the switch may start D_Port tests of the port by itself (dynamic D_Port). The user cannot start a
-// test then.
+// Returns whether the switch may start D_Port tests of the port by itself (dynamic D_Port). If this is the case, the
+// user cannot start a test.
 bool isDynamicDPortEnabled(int board);
 
 // Starts the test. The caller must hold the semaphore of the port. During the call, other threads may access the record
@@ -36,7 +36,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
 // Makes the adapter stop the test. The caller must still call readResultsAndEndDPortTest(). Always returns
 // RM_STATUS_OK.
 RM_STATUS Diag_CancelDPortTest(int board);
-// Stores the results of a test that did not start.
+// Records that a test did not start: stores RM_DIAG_STATUS_ERROR and the given state, which shows the reason.
 void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 
 // Says what happens to a test that the adapter has not finished yet.
@@ -57,7 +57,8 @@ void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* 
 // The data by which a transceiver identifies itself
 struct TransceiverIdentity {
     std::string_view vendor, part, revision, vendorText;
-    uint8_t identification;  // byte 18 of the transceiver's data; some parts are only certified with certain values
+    // Byte 18 of the transceiver's data. Some transceivers are certified only with certain values of this byte.
+    uint8_t identification;
 };
 // Returns whether the transceiver is certified for the D_Port test. The test does not start with any other transceiver.
 bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver);

@@ -21,8 +21,8 @@ constexpr CertifiedPart CERTIFIED_PARTS[] = {
     {"ORSAVIL", "OV16-", "2", 0x0D},      {"ORSAVIL", "OV32-", "1"},
 };
 
-// Many vendors sell these parts under their own names. So the name of the vendor does not matter: such a part is
-// certified if its vendor text is one of the CERTIFICATION_TEXTS.
+// Many vendors sell these parts under their own names. So the field `vendor` can have any value, but the field
+// `vendorText` must be one of the CERTIFICATION_TEXTS.
 constexpr std::string_view PARTS_OF_ANY_VENDOR[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
 constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 

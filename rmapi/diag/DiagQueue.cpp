@@ -9,7 +9,8 @@
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
 {
     constexpr size_t LAST_FOUR_BYTES = 4;  // the offset of the last four bytes of a WWPN
-    // The handle consists of the last three bytes of the WWPN and the slot. The shift removes the fourth byte.
+    // The upper three bytes of a handle are the last three bytes of the WWPN, and the lowest byte is the slot. The
+    // shift drops the first of the four bytes that are loaded.
     return loadBe<uint32_t>(port.wwn + LAST_FOUR_BYTES) << 8 | slot;
 }
 
@@ -141,7 +142,6 @@ bool CRizAdapterDiagnostic::IsRunningDiagnostic()
     return m_claimedTest && m_claimedTest->State() != RM_DIAG_STATE_WAITING && !m_claimedTest->HasEnded();
 }
 
-// Returns whether a test is waiting.
 bool CRizAdapterDiagnostic::DiagnosticWaiting()
 {
     std::lock_guard lock(m_lock);

@@ -47,7 +47,7 @@ public:
     int RunNextDiagnostic();
     bool IsRunningDiagnostic();
     bool DiagnosticWaiting();
-    bool HasWaitingOrRunningTest();  // returns whether a test is waiting or running
+    bool HasWaitingOrRunningTest();
 
     // These functions return RM_STATUS_ERROR_NO_SUCH_TEST if the slot contains no test.
     RM_STATUS PauseDiagnostic(uint8_t slot);

@@ -115,7 +115,7 @@ CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
     if (!queues)
         return nullptr;
     const auto found = std::ranges::find(*queues, port, &CRizAdapterDiagnostic::GetAdapterAddress);
-    // The result points to one queue. As long as it exists, none of the queues is destroyed.
+    // The result points to one queue, but keeps the whole list of queues alive while the caller uses the result.
     return found == queues->end() ? nullptr : Queue(queues, &*found);
 }
 
@@ -331,7 +331,6 @@ RM_STATUS CRizDiagnostics::FTRGetResults(HBA_NAME port, uint32_t handle, rm_diag
     return queue ? queue->GetFTRResults(DiagHandleToSlot(handle), results, route) : NO_SUCH_TEST;
 }
 
-// Reads the results of a D_Port test.
 RM_STATUS CRizDiagnostics::DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     *results = {};
@@ -368,8 +367,8 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
     return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
-// Cancels a test. The next test of the port starts without a signal from this function, because the worker of the
-// canceled test then looks for waiting tests.
+// Cancels a test. This function does not need to wake a worker for the next test of the port: the worker of the
+// canceled test looks for waiting tests before it sleeps.
 RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
 {
     const Queue queue = FindQueueOfTest(port, handle);

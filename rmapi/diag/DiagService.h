@@ -19,7 +19,7 @@ public:
     // Creates a queue for each local port, if the queues do not exist yet. If a port is added later, it has no queue
     // until Stop() and DiagInit() are called again.
     RM_STATUS DiagInit();
-    // Cancels all tests, waits until their ports are back in service, and ends the workers.
+    // Cancels all tests, waits until their ports are back in service, and ends the worker threads that run the tests.
     void Stop();
     // Cancels all tests, but does not wait for them.
     void CancelAllTests();

@@ -53,9 +53,9 @@ static RM_STATUS runWithSemaphoreIfPortIsIdle(const CRizDiagnostics::Queue& queu
 
 constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// Returns the size of the record that a caller receives who requests `count` bytes of registers. There are two records:
-// RM_PCI_REGISTERS with the conventional registers, and the larger PcieConfigRecord. A caller always receives a whole
-// record, so the result can be larger than `count` (see Diagnostics.h). Returns 0 if the port is unknown.
+// Returns the size of the record that a caller receives if it requests `count` bytes of registers. There are two
+// records: RM_PCI_REGISTERS with the conventional registers, and the larger PcieConfigRecord. A caller always receives
+// a whole record, so the result can be larger than `count` (see Diagnostics.h). Returns 0 if the port is unknown.
 static uint32_t getRegisterRecordSize(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)
@@ -63,8 +63,8 @@ static uint32_t getRegisterRecordSize(int board, uint32_t count)
     const int bus = IsPCIExpressUsingBoardNum(board);
     if (bus == BUS_UNKNOWN)
         return 0;
-    // Older adapters have only the conventional registers. Newer adapters also have more registers, but callers read
-    // them with DiagReadPCIExpressRegisters() instead.
+    // Adapters older than these two families have only the conventional registers. For newer adapters, callers read the
+    // other registers with DiagReadPCIExpressRegisters() instead.
     const bool hasLargeRecord = bus == BUS_CASKEL || bus == BUS_PELLIX;
     return hasLargeRecord ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
@@ -139,8 +139,8 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
                        runWithSemaphore(board, [&](int) { return readPciExpressConfigSpace(board, space); })) {
             return failed;
         }
-        // Of a NIC or iSCSI function, only the first CONVENTIONAL_SPACE_SIZE bytes were read. Of other ports, the size
-        // that the caller requests decides which registers the record contains.
+        // For a NIC or iSCSI port, only the first CONVENTIONAL_SPACE_SIZE bytes were read. For all other ports, the
+        // length that the caller requests decides which registers the record contains.
         const uint32_t usedSize = isNicOrIscsi ? CONVENTIONAL_SPACE_SIZE : length;
         PcieConfigRecord selected{};
         const int status = CopyToPcieConfig(board, &selected, space, usedSize);

@@ -157,8 +157,8 @@ void CRizDiagLoopbackTest::PerformTest()
 }
 
 // Fibre Channel adapters only have an internal and an external loopback. A test of any other type runs the external
-// one. The results of both loopbacks contain the kind RM_DIAG_TEST_LOOPBACK, because only converged adapters report an
-// external loopback as RM_DIAG_TEST_EXTERNAL_LOOPBACK.
+// one. The results of both loopbacks contain the kind RM_DIAG_TEST_LOOPBACK. The kind RM_DIAG_TEST_EXTERNAL_LOOPBACK is
+// only for converged adapters.
 void CRizDiagLoopbackTest::RunFibreChannelLoopback()
 {
     const bool readsStatistics = m_statisticsMode != RM_DIAG_STATS_NONE;

@@ -217,9 +217,9 @@ private:
     _RM_DiagResultsFTR m_route{};
 };
 
-// A D_Port test. Run() only starts the test, and the adapter then continues it. m_record contains the state of the test
-// on the adapter. GetDPortResults() reads the results from the adapter. When the adapter has finished the test, this
-// function also ends the test.
+// A D_Port test. Run() only starts the test on the adapter, which then runs the test by itself. m_record contains the
+// state of the test on the adapter. GetDPortResults() reads the results from the adapter. If the adapter has finished
+// the test, GetDPortResults() also brings the port back into service.
 class CRizDiagDPort : public CRizDiagBase {
 public:
     explicit CRizDiagDPort(HBA_NAME port);

@@ -123,7 +123,7 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 void CRizDiagDPort::StopOnAdapter()
 {
     // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the
-    // service is stopping, and nothing else would remove the mark later.
+    // library is ending all diagnostic tests, and nothing else would remove the mark later.
     if (!m_isFinal && ReadResultsAndEndTest(UnfinishedTest::End) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

@@ -21,8 +21,8 @@ constexpr uint32_t NOT_IN_TARGET_MODE = FEATURE_COMSTAR;
 // read does not count as missing.
 static RM_STATUS checkRequirements(HBA_NAME port, std::initializer_list<uint32_t> requirements)
 {
-    // Reads one feature at a time. To read all features together, the library would send commands to the adapter, which
-    // another process may be using.
+    // Reads only the required features, one by one. The function that reads the list of all features would send
+    // commands to the adapter, which another process may be using.
     for (const uint32_t requirement : requirements) {
         if (requirement == NOT_IN_TARGET_MODE && hasFeature(port, FEATURE_COMSTAR))
             return RM_STATUS_ERROR_TARGET_MODE;
@@ -133,8 +133,8 @@ RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params
 RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    // This test always runs the given number of cycles, even if `infinite` is 1. But in this case, the call fails if
-    // the port does not support infinite tests at all.
+    // This test always runs the given number of cycles: `infinite` does not make it endless. But if `infinite` is 1,
+    // the call fails on a port that does not support infinite tests.
     return runIfSupported({NOT_IN_TARGET_MODE, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
                            getFeatureForTestPattern(pattern)},
                           &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle,
@@ -218,7 +218,6 @@ RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* res
     return gMainDiagnostic().FTRGetResults(port, handle, results, route);
 }
 
-// Reads the results of a D_Port test.
 RM_STATUS _IntDPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     return gMainDiagnostic().DPortGetResults(port, handle, results);
@@ -283,7 +282,6 @@ RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
 }
 
-// Reads whether the beacon is on.
 RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);

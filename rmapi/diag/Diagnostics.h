@@ -52,7 +52,6 @@ RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle);
 // The functions clear the records of the caller before they fill them.
 
 RM_STATUS _IntDiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results);
-// Reads the results of a trace route.
 RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route);
 // Returns the final status of a D_Port test that has finished. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is
 // running, and RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
@@ -71,7 +70,7 @@ RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list
 RM_STATUS _IntDiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
 RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
 RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);  // switches the beacon on or off
-RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);              // reads whether the beacon is on
+RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
 
 // Returns 1 if the port is a trunk. Returns 0 if it is not, or if this cannot be read.
 RM_API int IsTrunkingEnabled(int board);

@@ -124,8 +124,12 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     constexpr size_t NAME_WIDTH = 24;
     if (!directory || !entry)
         return INVALID_ARGUMENT;
-    // An entry consists of three bytes that this function ignores, a byte with the type in its upper three bits, a
-    // number whose meaning depends on the type, the name and the revision.
+    // An entry consists of:
+    // - three bytes that this function ignores,
+    // - a byte with the type in its upper three bits,
+    // - a number, whose meaning depends on the type,
+    // - the name,
+    // - the revision.
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
     const int type = in.u8() >> 5;
@@ -328,7 +332,7 @@ RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char
             return DIREZOVTST_ForceDump(board);
         case SET_LINK_STATE:
             return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(firstArgument));
-        case SET_DPORT_MODE:  // has no first argument: the mode is always DPORT_MODE_TEST
+        case SET_DPORT_MODE:  // ignores the first argument: the mode is always DPORT_MODE_TEST
             return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(secondArgument));
         case READ_DPORT_RESULTS:
             return DIREZOVTST_FcoeGetDPortResults(board);

@@ -10,8 +10,10 @@
 // read RM_PCI_REGISTERS_V2, and passes the status of this read. After a failure, the function calls
 // readOlder(RM_PCI_REGISTERS*), and copies the older record into the newer one.
 //
-// The function does not call readOlder() if the adapter is overheated or in target mode, or if the port is a NIC or
-// iSCSI function, because this read would fail, too. Then it returns the status of the first read.
+// In these cases, readOlder() would fail, too. So the function returns the status of the first read at once:
+// - The adapter is overheated.
+// - The adapter is in target mode.
+// - The port is a NIC or iSCSI port.
 template <typename IsNicOrIscsi, typename ReadOlder>
 RM_STATUS readOlderRegistersOnFailure(RM_STATUS status, RM_PCI_REGISTERS_V2* registers, IsNicOrIscsi isNicOrIscsi,
                                       ReadOlder readOlder)

@@ -21,7 +21,7 @@ enum RejectReason : uint8_t {
     NOT_SUPPORTED = 11
 };
 
-// Runs the cycles of the test, and stores their results.
+// Runs the cycles of an ECHO test, and stores their results.
 class EchoCycles {
 public:
     EchoCycles(int board, HBA_NAME destination, const char* pattern, rm_diag_results& results)

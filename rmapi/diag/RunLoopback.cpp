@@ -103,8 +103,8 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     return 1;
 }
 
-// Switches the port, or a link of a trunk, to loopback mode. If this fails for a whole port, RetryConfigLoopback()
-// tries it again. For a link of a trunk, there is only one attempt.
+// Switches the port, or a link of a trunk, to loopback mode. After a failure, RetryConfigLoopback() tries again, but
+// only for a whole port, and not for a link of a trunk.
 static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
     const int result = loopback.enter(getLoopbackMode(internal));

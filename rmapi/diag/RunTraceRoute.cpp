@@ -47,7 +47,7 @@ static bool isTraceRouteReport(ByteReader command, uint32_t token)
 }
 
 // Replies to a CT command that the fabric sends during a trace route. If the command reports the traced route, also
-// sets the flag in the context.
+// sets FTR_Context::flag to 1. `context` points to this FTR_Context.
 void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag, void* context)
 {
     constexpr uint8_t TRACE_SERVICE = 0x01;

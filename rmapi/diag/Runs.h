@@ -36,7 +36,6 @@ void ClearInUse(int board, RM_DIAG_TEST kind);
 // Removes all marks. A forked child process must call this function, because the tests of its parent do not run in the
 // child.
 void clearRunningTestMarks();
-// Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // ---- The tests

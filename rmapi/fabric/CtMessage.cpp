@@ -33,7 +33,7 @@ static RequestForm getPreambleFieldsOfRequestType(uint8_t type)
                     .gsSubtype = CT_SUBTYPE_MANAGEMENT,
                     .options = CT_OPTION_VENDOR_HEADER,
                     .headerSize = CT_GS3_HEADER_SIZE};
-        case CT_PLAIN:  // not used; the meaning of the other numbers is unknown
+        case CT_PLAIN:  // not used; the meaning of gsType, gsSubtype and options is unknown
             return {.revision = CT_REVISION_GS4,
                     .gsType = 0x01,
                     .gsSubtype = 0x01,

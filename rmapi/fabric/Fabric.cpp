@@ -38,7 +38,6 @@ public:
     // The functions below return parts of the reply. Call them only after the request was sent successfully.
     const CtPreamble& replyPreamble() const { return preambleOf(m_reply); }
     bool isAccepted() const { return replyPreamble().command == CT_ACCEPT; }
-    // Returns the part of the reply after the preamble.
     ByteReader replyPayload() const
     {
         return {bytesOf(m_reply) + CT_PREAMBLE_SIZE, std::max(m_replySize, CT_PREAMBLE_SIZE) - CT_PREAMBLE_SIZE};
@@ -82,7 +81,7 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
     const uint8_t length = reply.u8();
     if (length == 0)
         return RM_STATUS_ERROR;
-    memcpy(name, reply.take(length), length);  // take() cannot fail, because the buffer has space for the longest name
+    memcpy(name, reply.take(length), length);  // take() cannot fail: the reply buffer has space for the longest name
     name[length] = '\0';
     return RM_STATUS_OK;
 }

@@ -22,9 +22,9 @@ int IssueCtPassthruV2(HBA_NAME unused, const void* request, uint32_t size, void*
 // - RM_STATUS_ERROR_LINK_UNAVAILABLE if the port cannot be opened
 // - a result of the HBA API or of the driver library for all other failures
 int IssueCtPassthruV3(HBA_NAME port, const void* request, uint32_t size, void* reply, uint32_t* replySize);
-// The two functions above call the next two functions ("Low" means the lower level) when they have found a port. These
-// send the request through the port that `hbaIndex` and `board` identify. They do not check whether the port is online.
-// IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
+// IssueCtPassthruV2() and IssueCtPassthruV3() find a port, and then call the function with "Low" (lower level) in its
+// name. The "Low" functions send the request through the port that `hbaIndex` and `board` identify, and do not check
+// whether it is online. IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
 int IssueCtPassthruV2Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize,
                          int hbaIndex, int board);
 int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t* replySize,

@@ -88,7 +88,7 @@ int RemapRemoteToLocalHba(const uint8_t port[8])
         std::lock_guard lock(remote->mutex);
         remote->board = findBoardConnectedToPort(port, remote->board);
     }
-    // This call returns the result of the search above. Without an entry for the remote port, there was no search, and
-    // the call searches itself.
+    // MapRemoteToLocalHba() returns the result of the search above. If the remote port had no entry, the search was
+    // skipped, and MapRemoteToLocalHba() searches for a local port.
     return MapRemoteToLocalHba(port);
 }

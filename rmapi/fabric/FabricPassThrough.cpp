@@ -32,7 +32,8 @@ static void traceMessage(const char* caller, const char* what, const void* messa
 
 // Waits until no other process holds the semaphore of the port. So no request begins while another process works with
 // the port, for example while it tests the port. Returns RM_STATUS_ERROR_HBA_BUSY if this takes too long. The semaphore
-// is free again after the call. So other processes do not have to wait for the reply of the fabric.
+// is released before this function returns. So other processes can use the port while the caller waits for a reply from
+// the fabric.
 static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 {
     trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
@@ -165,9 +166,9 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 
 // ---- Sending a request through any port
 
-// Sends the request through the adapter, until the fabric accepts it. The number of attempts is the number of the
-// adapter's ports that are connected to the fabric. HBA_SendCTPassThru() has no argument for the port, so the HBA API
-// chooses the port for each attempt. Returns whether the fabric has accepted the request.
+// Sends the request through the adapter, until the fabric accepts it, but at most once for each port of the adapter
+// that is connected to the fabric. HBA_SendCTPassThru() has no argument for the port, so the HBA API chooses the port
+// for each attempt. Returns whether the fabric has accepted the request.
 static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
                                uint32_t replySize)
 {
@@ -186,9 +187,9 @@ static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* reques
 
 using Clock = std::chrono::steady_clock;
 
-// An attempt to send a request can take several seconds, for example if another process holds the semaphore of the
-// port. A caller that sends requests for many devices would then wait for this adapter each time. Therefore a slow
-// adapter is tried only after all others, until this time.
+// An attempt to send a request through an adapter can take several seconds, for example if another process holds the
+// semaphore of the port. A caller that sends requests for many devices would then wait for the same adapter each time.
+// Therefore a slow adapter is tried only after all others, until this time.
 static std::atomic<Clock::time_point> gTryLastUntil[MAX_BOARDS];
 
 namespace {

@@ -25,14 +25,12 @@ RM_STATUS CRM_ZozoviTestResetGold(int board)
     return CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE);
 }
 
-// Puts the chip into maintenance mode.
 RM_STATUS CRM_ZozoviTest_SetMaintMode(int board)
 {
     rm_printf("\nIssuing SetMode(Maintenance), Board=%d", board);
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
-// Puts the chip back into normal mode.
 RM_STATUS CRM_ZozoviTest_SetNormMode(int board)
 {
     rm_printf("\nIssuing SetMode(Normal), Board=%d", board);
@@ -222,7 +220,8 @@ struct Test {
     RM_STATUS (*run)(int board, const Parameters& parameters);
 };
 
-// Calls the function of a test. Passes the board, and as many of the six parameters as the function has.
+// Calls one of the functions CRM_ZozoviTest…(). Passes the board, and as many of the six parameters as the function
+// has.
 template <typename... Arguments>
 RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board, const Parameters& parameters)
 {
@@ -233,7 +232,7 @@ RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board
     (std::index_sequence_for<Arguments...>{});
 }
 
-// Calls FUNCTION, the function of a test, with its parameters. The functions of the tests have different numbers of
+// Calls FUNCTION, which is one of the functions CRM_ZozoviTest…(). These functions have different numbers of
 // parameters, but the table TESTS needs functions of the same type. So it contains runChipTestFunction<FUNCTION>.
 template <auto FUNCTION>
 RM_STATUS runChipTestFunction(int board, const Parameters& parameters)

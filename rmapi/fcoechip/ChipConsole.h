@@ -1,7 +1,7 @@
 // The maintenance console of the FCoE chip. Each function with the prefix CRM_ZozoviTest sends one command to the chip.
-// It prints the name of the command to standard output, and also the response if the command succeeds. The console
-// calls these functions tests, and each test has a number. They do not acquire a semaphore, and do not put the chip
-// into maintenance mode.
+// It prints the name of the command to standard output, and also the response if the command succeeds. On the console,
+// such a function is called a "test", and has a number. The functions do not acquire a semaphore, and do not put the
+// chip into maintenance mode before they send their command.
 #pragma once
 
 #include "RmTypes.h"

@@ -1,5 +1,4 @@
-// The functions of the maintenance console that print the chip's counters. The console calls each of its functions a
-// test.
+// The functions of the maintenance console that print the chip's counters (see ChipConsole.h).
 #include <cinttypes>
 #include <string>
 

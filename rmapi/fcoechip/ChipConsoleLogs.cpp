@@ -1,4 +1,4 @@
-// The console tests that print the chip's logs.
+// The functions of the maintenance console that print the chip's logs (see ChipConsole.h).
 #include "common/Log.h"
 #include "rmapi/fcoechip/ChipConsole.h"
 #include "rmapi/fcoechip/ChipLogs.h"
@@ -49,7 +49,7 @@ RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
     return RM_STATUS_OK;
 }
 
-// Prints the table of the logs, with the number of entries of each log.
+// Prints a table of the logs that the chip has, with the number of entries of each log.
 RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
 {
     std::vector<ChipLogInfo> logs;

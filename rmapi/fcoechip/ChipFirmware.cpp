@@ -28,7 +28,8 @@ struct zozovi_image_hdr_t {
     uint32_t checksum_offset;
 };
 
-// The trailer at the end of the file. It is called a header, because the error messages below contain this name.
+// The trailer at the end of the file. Its type is called a header, because the error messages below contain the name
+// zozovi_version_hdr_t.
 struct zozovi_version_hdr_t {
     uint32_t padded;  // 1 if there is padding between the image and this trailer, otherwise 0
     uint32_t type;
@@ -67,7 +68,6 @@ constexpr FileError ZOZOVI_FW_FILE_VALIDATION_ERROR_9 = {409, "\nError 9: zozovi
 
 // ---- Checks
 
-// Writes a fault of the file to the log, and returns its code.
 static uint32_t logAndReturnFileError(const FileError& error)
 {
     rm_fprintf(LogFp, "%s%s", ZOZOVI_FW_FILE_VALIDATION_ERROR, error.message);
@@ -200,7 +200,7 @@ static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& comma
     uint32_t response = 0, responseLength = sizeof response;
     if (const RM_STATUS failed =
             IssueZozoviCommand(board, command.data(), uint32_t(command.size() * WORD_SIZE),
-                               /* numberWords */ chip::DOWNLOAD.requestWords, &response, &responseLength))
+                               /* words before the file */ chip::DOWNLOAD.requestWords, &response, &responseLength))
         return failed;
     return CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE);
 }

@@ -10,7 +10,7 @@
 // Bits of the setting Options.debugMode.
 enum ChipDebugBit : uint32_t {
     DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // return success if the chip refuses to change its mode or to restart
-    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // before a download, start the golden image in place of maintenance mode
+    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // before a download, start the golden image (the repair firmware)
 };
 
 struct ChipCommand {
@@ -29,7 +29,7 @@ constexpr uint32_t VARIES = 0;       // the length is different for each call
 constexpr uint32_t NO_SELECTOR = 0;  // for requestData(), if a command needs no number of a port, a channel or a log
 
 // clang-format off
-constexpr ChipCommand DOWNLOAD          = {2,  3};  // these three words are followed by the firmware file
+constexpr ChipCommand DOWNLOAD          = {2,  3};  // the firmware file follows these 3 words
 constexpr ChipCommand READ_MEMORY       = {3,  3, VARIES};
 constexpr ChipCommand WRITE_MEMORY      = {4,  VARIES};
 constexpr ChipCommand GET_INIT          = {7,  3, sizeof(ZozoviInit)};

@@ -11,8 +11,8 @@
 
 RM_STATUS checkChipFeature(int board, uint32_t feature)
 {
-    // Only the adapters of the Tamrel family have the chip. If the port has no name, its features cannot be read. Then
-    // the command is not refused here, but the chip can still refuse it.
+    // Only the adapters of the Tamrel family have an FCoE chip. If the port has no name, its features cannot be read.
+    // Then assume that the chip supports the feature: it can still refuse the caller's command.
     HBA_NAME port;
     const bool isUnsupported =
         !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
@@ -62,8 +62,8 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
-    // A guard sends the command that ends maintenance mode only once. If this command has failed, create a second
-    // guard, which sends it again. This works although the second guard has not entered maintenance mode itself.
+    // ChipMaintenance::end() sends its command only once for each object. If this command has failed, create a second
+    // object, which sends it again. This works although the second object has not entered maintenance mode itself.
     if (maintenance.end() != RM_STATUS_OK)
         ChipMaintenance(board).end();
 }

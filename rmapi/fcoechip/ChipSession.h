@@ -54,7 +54,8 @@ public:
     RM_STATUS status() const { return m_status; }
 
 private:
-    // Releases the semaphore of the port, and then acquires the semaphores of all ports of the adapter.
+    // Acquires the semaphores of all ports of the adapter. First releases the semaphore of this port, which is one of
+    // them.
     bool lockAllPorts();
 
     const int m_board;

@@ -14,7 +14,8 @@ static RM_STATUS readConfigurationOfChipChannel(int board, ZozoviParams& params)
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
         return failed;
-    // The printed text is fixed. It names GetHbaChannelNumber(), although readChipChannel() reads the channel now.
+    // The printed text must not change. So it names GetHbaChannelNumber(), although readChipChannel() reads the channel
+    // now.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
     uint32_t channel = 0;

@@ -50,7 +50,7 @@ static RM_STATUS runInSessionWithChannelOfPort(int board, uint32_t* versionField
 // Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runInSessionIfSecondGeneration(board, /* receives 1 */ &params->version, [&]() -> RM_STATUS {
+    return runInSessionIfSecondGeneration(board, /* output */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes. But the chip only accepts the command GET_DCBX_MODE with a buffer size of 12 bytes.
         // So `mode` has a second element, in case the chip really writes 12 bytes.
         constexpr uint32_t ACCEPTED_BUFFER_SIZE = 12;
@@ -129,7 +129,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 // the record contain the settings with and without FIP.
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runInSessionWithChannelOfPort(board, /* receives 1 */ &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runInSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -165,7 +165,7 @@ static RM_ChipFipOn copyFipSettingsWithDefaults(RM_ChipFipOn settings)
 // of the record contain the settings with and without FIP.
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runInSessionWithChannelOfPort(board, /* receives 1 */ &params->version, [&](uint32_t channel) {
+    return runInSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);

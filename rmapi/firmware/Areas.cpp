@@ -55,7 +55,7 @@ static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int
                : 0;
 }
 
-// Checks that the boot code of a BWC image is for the family. Only boot code for FAMILY_QUENOR is checked, so the
+// Checks that an image with boot code (BWC image) is for the family. Only FAMILY_QUENOR needs this check, so the
 // function does nothing for other families.
 static uint32_t checkBootCodeIsForFamily(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
@@ -162,7 +162,7 @@ uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_hea
                            ProgramList* programList, bool writesPrograms, uint8_t* signedFlag)
 {
     const AbsoluteImage image = imageFromHeader(file, *header);
-    // Only the trace contains this word. But if the word cannot be read, the programs cannot be read either.
+    // This word is only read for the trace. But if the word cannot be read, the programs cannot be read either.
     uint32_t firstWord = 0;
     if (const uint32_t failed = readImageWords(file, &firstWord, sizeof firstWord))
         return failed;
@@ -258,8 +258,8 @@ uint32_t AreaWriter::write(FILE* file)
     m_address = base;
     const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
         const bool isFirst = offset == 0;
-        // The adapter expects at least two pieces. After a single piece, it still expects more data, so write() returns
-        // FLASH_STUCK.
+        // The adapter expects at least two pieces. After a single piece, it still expects more data, so this function
+        // returns FLASH_STUCK at its end.
         const bool endsTransfer = isLast && !isFirst;
         if (!isFirst && m_progress != EXPECTS_MORE_DATA)
             return FLASH_STUCK;
@@ -342,8 +342,9 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
     return 0;
 }
 
-// Sends the key of a signed AWC or FWC image to the adapter, which otherwise refuses the image. AuthenticateAWC() and
-// AuthenticateFWC() read the name of the key from the image, and send this key. Only FAMILY_QUENOR needs keys.
+// Sends the key of a signed image to the adapter, which otherwise refuses the image. The image contains a kernel (AWC)
+// or other firmware (FWC). AuthenticateAWC() and AuthenticateFWC() read the name of the key from the image, and send
+// this key. Only FAMILY_QUENOR needs keys.
 static uint32_t installKeyForSignedImage(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
@@ -371,7 +372,8 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
     // The download erases all old programs, so the record must not name them any more. The entries for boot code stay,
     // because the expansion ROM is not erased.
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
-    // Checks the new programs, and enters them in the record. replaceFlashArea() then writes all of them at once.
+    // ProcessDWCviaPRGs() checks the new programs, and enters them in the record. replaceFlashArea() then writes all of
+    // them at once.
     ProgramList newPrograms;
     if (const uint32_t refused =
             ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, ONLY_CHECK_PROGRAM, signedFlag))
@@ -497,13 +499,13 @@ static bool canOverlaysBeMissing(int board, const ProgramList& newPrograms, bool
     if (!writesBesideOldPrograms)
         return false;
     const bool areOverlaysHalfWritten = findHalfWrittenFirmwareParts(board) & ALL_OVERLAYS;
-    // If the file contains new firmware, the adapter can start without the missing overlays. Only then is the record
-    // corrected.
+    // The record is only corrected if the downloaded file contains new firmware. In this case, the adapter can start
+    // without the missing overlays.
     return areOverlaysHalfWritten && std::ranges::count(newPrograms, PROGRAM_FIRMWARE, &ProgramId::type);
 }
 
-// Removes overlays from the wake-up record that are no longer in flash. The adapter can start without overlays, but not
-// if the record names programs that are missing.
+// Removes overlays from the wake-up record that are no longer in flash. The adapter would not start if the record named
+// missing programs.
 static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& newPrograms, WakeupRecord& record)
 {
     ProgramList inFlash;
@@ -516,8 +518,8 @@ static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& ne
     return 0;
 }
 
-// Checks a file with absolute images, and writes all its images. In the name of the function, "Abs" stands for absolute
-// images, and "2Mb" for adapters with an expansion ROM.
+// Checks a file with absolute images, which have fixed addresses in flash, and writes all its images. In the name of
+// the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag)
 {
@@ -552,7 +554,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
             return failed;
     }
 
-    // All images are in flash. endPart() removes the marks by which the written parts have counted as half-written.
+    // All images are in flash. Until now, the written parts were marked as half-written. endPart() removes these marks.
     if (checksOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)

@@ -2,7 +2,7 @@
 //
 // The caller must hold the semaphore of the port. The functions return the same codes as the functions in Programs.h.
 //
-// A download checks all images of the file before it erases flash or changes a key of the adapter.
+// A download checks all images of the file before it erases flash, or sends the adapter a key for signed firmware.
 #pragma once
 
 #include "rmapi/firmware/Programs.h"
@@ -55,8 +55,8 @@ uint32_t GetBootBiosImages(int board, ProgramList* table);
 // - `bootBios` names the enabled boot BIOS. The first word of this entry is 0 if the boot BIOS is disabled.
 //
 // The functions copy the program in the entry `expansionRom` from flash to the expansion ROM. If the flash does not
-// contain this program, DWC1 and DWC2 change nothing. BWC then changes the entry to the boot area, by entering the
-// version of the boot area instead of a program id.
+// contain this program, DWC1 and DWC2 change nothing. In the same case, BWC changes the entry to the boot area: it
+// enters the version of the boot area instead of a program id.
 //
 // The functions differ in what they do with the entry `bootBios`:
 // - DWC1 does not change this entry.
@@ -70,9 +70,11 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE* file, uint64_t headerOffset, const Aif_header* header,
                                  WakeupRecord* record);
 constexpr int ALWAYS_UPDATE_BOOT_BIOS = 1;  // a value for `mode`
-// Copies the wake-up record of the adapter to `out`, and enters the programs of a DWC image in this copy. The image
-// begins at `offset` in the file. If the image contains a boot BIOS, the function updates the expansion ROM, but only
-// if the file is a .dwc file, or if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
+// Copies the wake-up record of the adapter to `out`, and enters the programs of an image (DWC) in this copy. The record
+// lists the programs that the adapter loads when it starts. The image begins at `offset` in the file.
+//
+// If the image contains a boot BIOS, the function can also update the expansion ROM. It does this for a .dwc file, and
+// for any file if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
 //
 // Returns 1 if the record has changed, 0 if it has not changed, and any other value after a failure.
 RM_API uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int unused,

@@ -36,8 +36,9 @@ static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, in
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
     if (program == table.end() && areaVersion == NO_BOOT_AREA)
         return 0;
-    // The program was found by the first word of its id. Its second word may differ from the entry, so the whole id is
-    // copied. For the boot area, the second word of the entry keeps its value.
+    // A program was found by the first word of its id. The second word of the entry may be different, so the whole id
+    // is copied. If no program was found, the entry must name the boot area: its first word becomes the version of the
+    // area, and its second word keeps its value.
     const auto updateEntry = [&](ProgramId& entry) {
         entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
@@ -82,16 +83,16 @@ static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, Wakeu
     if (hasOtherBootCodeInRom)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
-    // The entry bootBios names the enabled boot BIOS, which is a copy in the expansion ROM. If the ROM was empty, there
-    // was no such copy, so the entry does not change.
+    // The ROM was empty, or contained boot code with the same version. Only in the second case, an enabled boot BIOS is
+    // the copy in the ROM. So its entry changes, too.
     const bool isBootBiosEnabled = record.bootBios.words[0] != 0;
     if (versionInRom == version && isBootBiosEnabled)
         record.bootBios = record.expansionRom;
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
-// Enters the new boot area of a BWC image in the wake-up record. For a .all file, also updates the expansion ROM. "2Mb"
-// stands for adapters with an expansion ROM.
+// Enters the new boot area in the wake-up record, after an image with boot code (BWC image) was written. If the image
+// was in a .all file, also updates the expansion ROM. "2Mb" stands for adapters with an expansion ROM.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
@@ -100,15 +101,15 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
         record->expansionRom = bootArea;
         record->bootBios = bootArea;  // enables the boot BIOS
     }
-    // A .all file does not enable or disable the boot BIOS.
+    // After a .all file, the boot BIOS stays enabled or disabled, as it was before.
     const uint32_t failed = fileKind == KIND_ALL ? updateRecordAndRomForBootArea(board, header->AVersion, *record) : 0;
     constexpr uint32_t SUCCEEDED = 1;  // so a failure with the value 1 must be replaced
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
 
-// Copies the boot BIOS program that the record names in its entry expansionRom from flash to the expansion ROM. Does
-// nothing if the ROM is empty, or if the record names one program for the ROM and a different one as the boot BIOS.
-// Sets `changed` to 1 if the record has changed.
+// Copies a boot BIOS program from flash to the expansion ROM. The entry expansionRom of the record names this program.
+// Does nothing if the ROM is empty, or if the record names one program for the ROM and a different one as the boot
+// BIOS. Sets `changed` to 1 if the record has changed.
 static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
     const uint32_t programInRom = record.expansionRom.words[0], enabledProgram = record.bootBios.words[0];

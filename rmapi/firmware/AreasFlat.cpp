@@ -1,5 +1,6 @@
-// Writes absolute images to adapters without an expansion ROM. The flash of such an adapter is flat: it is not divided
-// into areas. It begins with the kernel. The programs begin at a fixed address after the kernel (see getFlashBase()).
+// Writes absolute images, which have fixed addresses in flash, to adapters without an expansion ROM. The flash of such
+// an adapter is flat: it is not divided into areas. It begins with the kernel. The programs begin at a fixed address
+// after the kernel (see getFlashBase()).
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -9,8 +10,8 @@
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// Returns whether the family accepts firmware with this id in an absolute image. FLAT_IMAGES lists the accepted ids of
-// each family. A family that is missing in this table accepts all ids.
+// Returns whether the family accepts firmware with this id in an absolute image (see ImageFile.h). FLAT_IMAGES lists
+// the accepted ids of each family. A family that is missing in this table accepts all ids.
 static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 {
     const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
@@ -28,7 +29,7 @@ static bool doesImageOverwriteOldPrograms(uint32_t family, const AbsoluteImage& 
 // the programs. So an image that replaces the programs in flash must itself contain firmware for the adapter.
 static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
-    // There are rules only for families with a flat flash. Other families are not checked.
+    // There are rules only for families whose flash is not divided into areas. Other families are not checked.
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->isFlat())
         return 0;
@@ -67,8 +68,9 @@ static uint64_t getFlashSizeToErase(const AbsoluteImage& image)
     }
 }
 
-// Replaces all overlays in the wake-up record with those of the new image. The old overlays will be erased, and the
-// adapter would not start if the record still named one of them.
+// Replaces all overlays in the wake-up record with those of the new image. Overlays are additional programs, for
+// example for SLI-3. The old overlays will be erased, and the adapter would not start if the record still named one of
+// them.
 static void replaceOverlaysInWakeupRecord(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
@@ -116,7 +118,8 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
     });
 }
 
-// Checks an absolute image, and writes it to an adapter without an expansion ROM.
+// Checks the absolute image in the file (see ImageFile.h), and writes the image to flash. This function is for
+// adapters without an expansion ROM.
 uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
 {
     const uint32_t family = AdapterFamily(board);
@@ -150,8 +153,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
         return failed;
-    // The image is complete. endPart() removes the marks by which its parts have counted as half-written since
-    // writeImage() erased the first block.
+    // The image is complete. Until now, the parts of the firmware in this image were marked as half-written. endPart()
+    // removes these marks.
     endPart(board, getFirmwarePartsToReplace(family, image));
     return 0;
 }

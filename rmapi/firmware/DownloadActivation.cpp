@@ -29,10 +29,9 @@ namespace {
 // download.
 class DownloadMark {
 public:
-    // If the board has a semaphore, the semaphore already keeps a forked child from writing at the same time as its
-    // parent. So the child ignores the marks of its parent. Otherwise, the child could never download to this board,
-    // because nothing removes these marks in the child. PCI functions of converged adapters have no semaphore, so their
-    // marks are also valid in a forked child.
+    // If the board has a semaphore, a forked child ignores the marks of its parent, because nothing removes these marks
+    // in the child. The semaphore keeps the two processes from writing at the same time. PCI functions of converged
+    // adapters have no semaphore, so their marks are also valid in a forked child.
     DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? getForkDepth() : ALSO_IN_FORKED_CHILDREN)
     {
         const std::lock_guard guard(getMarkedBoards().lock);
@@ -206,7 +205,7 @@ void clearMarksAfterReset(int board, const BoardKind& kind, std::optional<Loopba
 {
     // No link test is running any more (IN_LINK_TEST), and no other reset is due (RESET_DUE).
     clearCrashRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
-    // The reset has ended the loopback mode, so the guard must not end it again.
+    // The reset has ended the loopback mode, so the destructor of `loopback` must not end it again.
     if (loopback)
         loopback->leavePortAsItIs();
     // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is

@@ -77,7 +77,8 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
     const auto wasDeleted = [&](const ProgramId& id) {
         return id.type() == newProgram.type() && !std::ranges::count(inFlash, id);
     };
-    // If the record names no deleted program, the adapter can still start. Then endPart() removes the mark again.
+    // This part of the firmware is marked as half-written. If the record names no deleted program, the adapter can
+    // still start, so endPart() removes the mark.
     if (isFlashRead && std::ranges::none_of(listProgramsInWakeupRecord(record), wasDeleted))
         endPart(board, part);
 }
@@ -127,8 +128,8 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
     });
 }
 
-// Writes a file with absolute images, which have fixed addresses in flash, or with a relative image: a single program,
-// for which the adapter chooses the address.
+// Writes the content of a file to the flash of the adapter. The file contains absolute images, which have fixed
+// addresses in flash, or a relative image: a single program, for which the adapter chooses the address.
 static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFlag)
 {
     const ImageFile file = openImageFile(path);
@@ -140,7 +141,7 @@ static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFl
     if (imageShape != IMAGE_ABSOLUTE && imageShape != IMAGE_RELATIVE)
         return imageShape;  // the failure IMAGE_FILE_ERROR
     const int checksumKind = GetFileChecksumType(path);
-    // Adapters without an expansion ROM have different functions for absolute images.
+    // For adapters without an expansion ROM, a separate function writes absolute images.
     if (imageShape == IMAGE_ABSOLUTE && !hasExpansionRom(board))
         return StartAbsDownload(board, file.get(), checksumKind);
 
@@ -176,7 +177,7 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
 
 // ---- Newer and converged adapters
 
-// Returns whether the board is an FCoE port that the driver manages, and not the management service.
+// Returns whether the board is an FCoE port that is managed by the driver, and not by the management service.
 static bool isFcoePortManagedByDriver(int board)
 {
     return isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board);

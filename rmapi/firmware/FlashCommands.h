@@ -10,7 +10,7 @@
 // The flags in word 1 of the commands
 enum FlashFlag : uint8_t {
     FLASH_LAST_PIECE = 0x01,       // ends the transfer
-    FLASH_DATA_IN_MAILBOX = 0x02,  // the mailbox contains the data; also set in most commands that erase flash
+    FLASH_DATA_IN_MAILBOX = 0x02,  // the mailbox contains data; most erase commands also set this flag (reason unknown)
     FLASH_UPDATE = 0x08,           // changes the flash; FlashCommand always sets this flag
     FLASH_ERASE = 0x10,            // erases flash instead of writing data
     FLASH_TEMPORARY = 0x80,        // writes a program, but the adapter does not start with it yet
@@ -28,7 +28,7 @@ public:
     // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
     // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // Sends the command to the adapter. Returns 0, or the result of sendMailboxAndRecordFailure().
+    // Sends the command to the adapter. Returns 0, or a failure code of IssueMboxWithRetry() (see Mailbox.h).
     uint32_t send(int board);
     // Like send(), but if the adapter replies with the mailbox status identifiedStatus, returns this status. So the
     // caller can distinguish this failure from all others.

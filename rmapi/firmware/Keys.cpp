@@ -95,7 +95,8 @@ uint32_t ZeroizeSecurityData(uint32_t board)
     // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
-        // The download itself has succeeded. But the adapter has not restarted, so it still runs the old firmware.
+        // The caller has written new firmware before. But the adapter has not restarted, so it still runs the old
+        // firmware.
         return NEEDS_RESET;
     }
     return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? HAS_RESTARTED : NEEDS_RESET;
@@ -124,8 +125,8 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* failedSte
 }
 
 // Lists the keys (KEK, key-encryption key) that the adapter must receive, from the key after its present key up to the
-// target. Returns false if the adapter cannot reach the target, because its present key comes after the target or is
-// unknown.
+// key `target`. Returns false if the adapter cannot receive the key `target`, because its present key comes later in
+// the order, or is unknown.
 static bool listKeysMissingOnAdapter(const KekEntry* target, const std::string& adapterKeyId,
                                      std::vector<const KekEntry*>& missingKeys)
 {

@@ -15,8 +15,8 @@
 uint32_t ProcessKek(uint32_t board, const char* targetId, int unused = 0);
 // Sends one key to the adapter.
 uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry);
-// Reads the name of the adapter's key, and writes 64 bytes to idOut. Before the call, *length is the size of idOut,
-// which must be at least KEY_ID_SIZE. Afterwards, *length is the length that the adapter reports.
+// Reads the name of the adapter's key. Before the call, *length is the size of idOut, which must be at least
+// KEY_ID_SIZE, although the function writes only 64 bytes. Afterwards, *length is the length that the adapter reports.
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
 // Deletes the security data of the adapter. Normally, the adapter then restarts by itself. In this case, the function
 // returns RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS, which is not a failure here. It returns RM_STATUS_OK if the adapter has
@@ -28,8 +28,8 @@ uint32_t ZeroizeSecurityData(uint32_t board);
 // must be at the first byte after the header, and does not change. If the image is signed, signedFlag becomes 1, and
 // the caller must call ZeroizeSecurityData() after the download.
 //
-// If the adapter does not support the commands for keys, the functions return 0. If the image does not contain a key
-// name, they return IMAGE_NOT_SIGNED or another failure of the search for the key block.
+// If the adapter does not support the commands for keys, the functions return 0. If they do not find the name of a key
+// in the image, they return IMAGE_NOT_SIGNED or another failure of the functions in Signatures.h.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag);
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag);

@@ -166,8 +166,8 @@ static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWor
     });
 }
 
-// Replaces the failure WAKEUP_NO_SLOT by a success. It means that the wake-up record has no entry for programs of this
-// type, for example for test programs. The adapter does not need such an entry.
+// Treats the result WAKEUP_NO_SLOT as a success. This result means that the wake-up record has no entry for programs of
+// this type, for example for test programs. The adapter does not need such an entry.
 static uint32_t ignoreMissingRecordEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
@@ -177,8 +177,7 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
 static uint32_t enterProgramInAdapterRecord(int board, const ProgramId& id)
 {
     const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &id));
-    // The program is complete. If an earlier download has left this part of the firmware half-written, the part is now
-    // repaired.
+    // The program is complete. So its part of the firmware no longer counts as half-written (see HalfWritten.h).
     if (!failed)
         endPart(board, getFirmwarePartBit(id));
     return failed;

@@ -37,7 +37,7 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint64_t offset,
                                     const Image_header& header);
 
-constexpr int ERASE_FREE_SPACE = 2;  // a value for eraseMode: first erases the space in which the program will be
+constexpr int ERASE_FREE_SPACE = 2;  // a value for eraseMode: first erases the space for the new program
 constexpr int DATA_AS_WORDS = 1;     // a value for dataMode: the file contains big-endian words
 constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values for writesProgram
 

@@ -77,7 +77,7 @@ public:
     RM_STATUS run(int board);
 
 private:
-    using GrpFileCheck = RM_STATUS (*)(const char* path);  // checks a .grp file
+    using GrpFileCheck = RM_STATUS (*)(const char* path);
 
     // Returns whether the feature has the expected value. If the feature cannot be read, the function returns false and
     // sets m_readFailure.
@@ -94,15 +94,15 @@ private:
     const char* const m_path;
     const PortQueries& m_queries;
     uint32_t m_attributeBlock[1024] = {};  // the attributes of the port, see readPortAttributes()
-    // The reason why a feature could not be read. Then the verification must fail.
+    // The reason why a feature could not be read. If this is not RM_STATUS_OK, the verification must fail.
     RM_STATUS m_readFailure = RM_STATUS_OK;
 };
 
 bool Verification::hasFeatureValue(uint32_t tag, uint32_t expected)
 {
     uint32_t value = !expected;  // differs from the expected value, in case readFeature() does not set it
-    // An older remote host does not support all features, and returns a failure for the others. Then the port does not
-    // have the feature, and the verification can continue.
+    // If an older remote host does not support a feature, it returns a failure. This means that the port does not have
+    // the feature, and the verification can continue.
     const RM_STATUS status = m_queries.readFeature(tag, &value);
     if (status != RM_STATUS_OK && !isNotSupportedByRemote(status))
         m_readFailure = status;
@@ -215,7 +215,7 @@ RM_STATUS Verification::run(int board)
         return checkOlderAdapterAcceptsFile(attributes, board);
     const std::optional<uint32_t> device = attributes.findNumber32(DeviceId);
     if (!device)
-        return RM_STATUS_ERROR_HBA_BUSY;  // the caller can try again later
+        return RM_STATUS_ERROR_HBA_BUSY;  // the device id could not be read; the caller can try again later
     return logIfFailed(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
                                          attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
 }

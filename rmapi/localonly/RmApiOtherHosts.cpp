@@ -9,8 +9,8 @@
 // host. The "A" at the end of the name means that `path` is a string of bytes.
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with the first two functions (see PortQueries). Files for
-    // converged adapters have another format, so there is a separate check for them. For older adapters,
+    // verifyFirmware() reads the properties of the port with readFeature and readAttributes (see PortQueries). Files
+    // for converged adapters have another format, so there is a separate check for them. For older adapters,
     // verifyFirmware() calls GetSra(), which reads what the file contains. If this call fails, sraFailureTrace is
     // written to the trace.
     return verifyFirmware(

@@ -164,11 +164,11 @@ static void addPortAndCopyAdapterAttributes(sAdapter& adapter, const FoundPort& 
 
 using Ports = std::vector<const FoundPort*>;
 
-// An adapter record can contain FCoE functions or iSCSI functions, but not both. If an adapter has both kinds, this
-// function removes the second kind from the list, and returns it. The first port in the list has the first kind.
+// An adapter record can contain FCoE ports or iSCSI ports, but not both. If the list contains both kinds, removes the
+// ports of the second kind from the list, and returns them. The first port in the list has the first kind.
 //
-// A NIC function belongs to the storage function on the same physical port. So the function also removes and returns
-// the NIC functions of physical ports that have only the second kind.
+// A NIC port belongs to the storage port on the same physical port. So the result also contains the NIC ports of
+// physical ports that have only the second kind.
 static Ports splitOffPortsOfSecondStorageProtocol(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);

@@ -38,7 +38,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
         HBA_INFOGetCNACEEDetails(port, adapter, host);
         HBA_INFOGetFIPDetails(port, host);
     } else {
-        HBAINFO_GetZozoviParams(port, host);  // settings of the FCoE chip that some Fibre Channel adapters have
+        HBAINFO_GetZozoviParams(port, host);  // some Fibre Channel adapters have an additional chip for FCoE
     }
     HBAINFO_GetLoopMap(port, host);
     HBAINFO_ReadWWN(port, host);
@@ -108,7 +108,7 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
     adapter.profileManagement = std::ranges::count(DEVICES_WITH_PROFILES, adapter.get(deviceId));
     const bool isConverged = adapter.isJX();
     if (isConverged) {
-        HBA_INFOGetQEVParams(adapter, host);  // QEV is the name of the channels in reports
+        HBA_INFOGetQEVParams(adapter, host);  // reads the channels, which reports call QEV
         if (adapter.profileManagement)
             HBA_INFOGetProfileManagementDetails(adapter, host);
     }
@@ -123,8 +123,8 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
     for (_NICPORT& port : adapter.each<_NICPORT>(List::nicPorts)) {
         GetNICPortDetails(port, adapter, host);
         GetNicDetails(port, adapter, host);
-        // A program can display the progress of a report: the number of ports that are still to be read. In the other
-        // two loops, readNicFunctionsAndUpdateProgress() updates this number.
+        // Programs can display how many ports are still to be read. In the two loops above,
+        // readNicFunctionsAndUpdateProgress() updates this number.
         gPortCount.DecrPortCount(1);
     }
 }

@@ -102,7 +102,6 @@ static void addHostFromHostFile(Record& site, const HostLine& line, HostFile fil
     host.isCimHost = file == HostFile::cimHosts;
 }
 
-// Reads a file of the install directory.
 static Lines readInstalledFile(const char* fileName)
 {
     Lines lines;
@@ -112,8 +111,8 @@ static Lines readInstalledFile(const char* fileName)
     return lines;
 }
 
-// Adds the hosts of both host files to the site: the host list, and the file of CIM hosts. Also stores the login of
-// each CIM host in the management library, which needs it to read the host.
+// Adds the hosts from the host list and from the file of CIM hosts to the report. Also stores the login of each CIM
+// host in the management library, which needs it to read the host.
 static void addHostsFromFilesAndStoreCimLogins(Record& site)
 {
     for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))
@@ -136,8 +135,8 @@ static void readPortsOfAllHostsInParallel(const Record& site)
 {
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
-        // SetProxyAddress() must be called in the order of the lines: if an IP address is listed with several ports,
-        // only the port of the first call is used.
+        // SetProxyAddress() must be called in the order of the host files: if an IP address is listed with several TCP
+        // ports, only the TCP port of the first call is used.
         if (SetProxyAddress(host))
             hosts.AddEntry(&host);
     ProcessAllHosts(hosts, GetHostInfo);
@@ -149,8 +148,9 @@ static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
     // Without a name, only the addresses can be compared.
     if (host.listedName.empty())
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
-    // One host can be listed with several addresses, so hosts with the same name are the same host. An earlier host
-    // that has not replied has no hostName. Then both hosts are kept, because `host` may reply at its own address.
+    // A host can be listed several times, with the same name but different addresses. If it has not replied at the
+    // earlier address, earlierHost.hostName is empty. Then both entries are kept, because the host may have replied at
+    // the other address.
     return earlierHost.hostName == host.listedName;
 }
 
@@ -185,8 +185,8 @@ static std::vector<uint32_t> listBoards()
     return boards;
 }
 
-// Adds a port to the host that info.hostName names. Adds this host too if the site does not contain it yet. Ignores the
-// port if its name is already in seenNames, because several local ports can discover the same port.
+// Adds a port to the host that info.hostName names. Adds this host too if the report does not contain it yet. Ignores
+// the port if its name is already in seenNames, because several local ports can discover the same port.
 static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seenNames)
 {
     if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))  // also adds the name to seenNames
@@ -206,7 +206,7 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
 }
 
 // Adds the local ports, and the adapter ports that they have discovered on other hosts. Returns the number of local
-// ports plus the number of all ports that they have discovered.
+// ports plus the number of discovered ports. The second number includes ports that are not added, such as targets.
 static size_t addLocalAndDiscoveredPorts(Record& site)
 {
     const std::vector<uint32_t> boards = listBoards();  // each local port has a board number of its own

@@ -5,7 +5,7 @@
 
 namespace report {
 
-// Adds all hosts to the site, and reads all their data. The order is:
+// Adds all hosts to the site (the top record of a report), and reads all their data. The order is:
 // 1. the hosts of the host list
 // 2. the hosts with a CIM server
 // 3. the local host, and other hosts with adapters that local ports have discovered

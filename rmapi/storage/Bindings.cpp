@@ -31,7 +31,7 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
-    // Other types of driver do not have bindings, so no flag is set.
+    // If this type of driver does not support bindings, no flag is set.
     if (getBindingSupportOfDriver(type) != Bindings::InDriver)
         return RM_STATUS_OK;
 
@@ -174,7 +174,6 @@ RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* c
     return callUnlessTargetMode(HBA_GetBindingCapability, handle, port, capability);
 }
 
-// Reads the persistent bindings of the port through the HBA API.
 RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
     return callUnlessTargetMode(HBA_GetPersistentBindingV2, handle, port, binding);
@@ -198,13 +197,13 @@ RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 
 // ---- Functions that have no effect on this platform
 
-// Does nothing, and always succeeds. On Linux, GetCurrentBindingSupport() does this work.
+// Does nothing, and always succeeds. On Linux, GetCurrentBindingSupport() reads the binding method.
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_OK;
 }
 
-// Does nothing, and always succeeds. On Linux, SetLinuxBindingSupport() does this work.
+// Does nothing, and always succeeds. On Linux, SetLinuxBindingSupport() changes the binding method.
 RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
 {
     return RM_STATUS_OK;
@@ -218,7 +217,7 @@ RM_STATUS AutoPBState(uint32_t* state)
     return RM_STATUS_OK;
 }
 
-// Would enable or disable automatic persistent bindings (PB), which are not supported.
+// Returns a failure, because automatic persistent bindings (PB) are not supported.
 RM_STATUS AutoPBConfigure(uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -15,7 +15,7 @@
 // target again, for example by its port name (WWPN). `flags` contains bits of RM_BindingSupport: at most one method,
 // and BIND_AUTOMAP if automatic mapping is enabled.
 
-// Reads the method that the running driver uses. The flags are 0 if the type of driver does not support bindings.
+// Reads the binding method of the running driver. The flags are 0 if the type of driver does not support bindings.
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags);
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
@@ -30,8 +30,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flag
 
 // Returns the SCSI bus numbers and SCSI target numbers that a binding can use.
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range);
-// These functions list the persistent bindings of the running driver. An entry contains only the name or the address of
-// the remote port, depending on which of them the binding uses.
+// These functions list the persistent bindings of the running driver. To identify the remote port, an entry contains
+// either its name or its address, depending on which of them the binding uses.
 RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
 // These functions add bindings to the running driver. The field nodeState of each entry receives the result:

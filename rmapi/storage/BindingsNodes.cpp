@@ -36,7 +36,7 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     if (RizGetBoardNumber(&port) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
-    // Read all targets into a list of our own. The targets of this kind are selected from this list below.
+    // Read all targets into a list of our own. The loop below selects the targets of the requested kind.
     RM_STATUS status = RM_STATUS_OK;
     const EntryList<RM_NodeInfo> nodes =
         readEntryList(&RM_NodeInfo::NumberOfEntries, FIRST_CAPACITY, status,
@@ -45,8 +45,8 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
         return RM_STATUS_ERROR_MEMORY;
     if (status != RM_STATUS_OK) {
         // RM_STATUS_ERROR_MORE_DATA means that targets were added while the list was read. Without the whole list, the
-        // targets of this kind cannot be counted. So the caller receives the number of all targets, which is
-        // sufficient.
+        // targets of the requested kind cannot be counted. So the caller receives the number of all targets, which is a
+        // sufficient capacity for the next call.
         list->NumberOfEntries = status == RM_STATUS_ERROR_MORE_DATA ? nodes->NumberOfEntries : 0;
         return status;
     }
@@ -82,6 +82,7 @@ RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeIn
     }
     if (lacksNvme && nodeKind == NODES_NVME)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    // All targets are SCSI targets, or it is not known whether the port supports NVMe. So list all targets.
+    // If the port does not support NVMe, all targets are SCSI targets. If this is not known, the library lists all
+    // targets, too.
     return GetAllNodeInfo(port, handle, list);
 }

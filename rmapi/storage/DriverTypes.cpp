@@ -5,7 +5,7 @@
 
 #include "RmParams.h"
 
-// The types that are written as numbers belong to drivers of other operating systems.
+// The types that are written as numbers belong to drivers for systems other than Linux, Solaris and VMware.
 static constexpr DriverTraits DRIVERS[] = {
     // type, bindings, targetNameFormat, maxTarget, hasSeveralBuses, reportsLunNames
     {0, Bindings::None, TargetNameFormat::None, 127, false, false},

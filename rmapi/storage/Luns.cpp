@@ -114,13 +114,11 @@ RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, 
     return getStatusOfUnsupportedCall(port);
 }
 
-// Would read whether the LUNs of an adapter are unmasked, which is not supported.
 RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int, uint32_t*)
 {
     return getStatusOfUnsupportedCall(port);
 }
 
-// Would read whether the LUNs of a target are unmasked, which is not supported.
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME, int, uint32_t*)
 {
     return getStatusOfUnsupportedCall(port);

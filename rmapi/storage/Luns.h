@@ -19,8 +19,9 @@
 // - RM_STATUS_ERROR_FEATURE_DISABLED if OAS is disabled
 // - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND for an unknown initiator or target
 
-// These functions read one of the two lists of the driver (see OasList). If the caller's list is too small, they return
-// RM_STATUS_ERROR_MORE_DATA, and set the count of the list to the number of entries needed.
+// These functions read one of the driver's two lists of LUNs: the current list or the configured list (see OasList). If
+// the caller's list is too small, they return RM_STATUS_ERROR_MORE_DATA, and set the count of the list to the number of
+// entries needed.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns);
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns);
@@ -88,7 +89,7 @@ int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char*
 // ---- SCSI commands
 
 constexpr uint32_t MAX_SENSE_SIZE = 255;
-constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // LunCapacity::lastBlock if the number is in lastBlock64
+constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // in lastBlock, this means that lastBlock64 is valid
 
 // The functions below send a SCSI command and return:
 // - RM_STATUS_ERROR_NULL_BUFFER if there is no buffer for the response or for the sense data
@@ -139,11 +140,11 @@ struct ScsiBuffer {
 
 // Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros. There is one exception: if the
 // reply is a list of LUNs, the rest of the buffer does not change. Such a list begins with its length, so the caller
-// does not read the bytes after it. Returns:
+// does not read the bytes after the list. Returns:
 // - fullStatus if the buffer is large enough for the reply
 // - truncatedStatus if the buffer is too small and contains only the beginning of the reply
-// - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if bytes were lost that would fit into the buffer. The buffer
-//   then stays unchanged.
+// - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if a part of it did not arrive, although the buffer has space
+//   for this part. The buffer then stays unchanged.
 RM_STATUS copyScsiReplyToBuffer(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
                                 RM_STATUS fullStatus = RM_STATUS_OK,
                                 RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -44,7 +44,6 @@ int readOasLuns(const Path& path, int selector, OASDriverList* list)
     return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(selector), list);
 }
 
-// Converts a result of the driver library to an RM_STATUS.
 RM_STATUS convertOasReadResult(int result)
 {
     switch (result) {
@@ -150,7 +149,7 @@ constexpr Writer STATE_AND_PRIORITY_WRITER = {
     },
 };
 
-// Reads the LUN's setting from the current list. A LUN that is not in the list is switched off.
+// Reads the LUN's setting from the current list. OAS is off for a LUN that is not in the list.
 RM_STATUS readCurrentOasSetting(const Path& path, uint64_t lun, Setting& setting)
 {
     EntryList<OASDriverList> list;

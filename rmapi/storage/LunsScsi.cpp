@@ -92,7 +92,7 @@ static constexpr uint8_t UNTOUCHED = 0xFF;
 
 // Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is the number of bytes that have arrived, or 0 if
 // there is no reply: copyScsiReplyToBuffer() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the
-// target has sent. So the function assumes that none of them were lost.
+// target has sent. So makeReceivedData() assumes that none of them were lost.
 static ReceivedScsiData makeReceivedData(const void* bytes, size_t receivedLength)
 {
     return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
@@ -291,8 +291,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         // The caller receives the same record as for a small disk. Its first field says that the number of the last
         // block is in the field lastBlock64.
         const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
-        // SendFcpCmd() has set dataLength to the number of received bytes. If one of the two numbers is missing, the
-        // other one is of no use for the caller. So the whole reply counts as lost.
+        // SendFcpCmd() has set dataLength to the number of received bytes. If the block length or the last block is
+        // missing, the other number is of no use for the caller. So the whole reply counts as lost.
         const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
         const size_t arrived = hasBothNumbers ? sizeof reply : 0;
         if (const RM_STATUS failed =

@@ -86,9 +86,9 @@ bool parseWwn(const char* nameInLog, const char* text, HBA_NAME& name)
     return !failed;
 }
 
-// The keys before the two ends of a connection in a controller's address. Without the comma, the first key would also
-// be found in "host_traddr=". The address itself does not begin with a comma, so parseConnectionEndpoint() adds one
-// before it searches for a key.
+// In the address of a controller, one of these keys stands before each end of the connection. Without the comma, the
+// first key would also be found in "host_traddr=". The address itself does not begin with a comma, so
+// parseConnectionEndpoint() adds one before it searches for a key.
 constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 
 // Reads the WWNs of one end of a connection from a controller's address. `key` is TARGET_KEY (",traddr=") or
@@ -110,7 +110,6 @@ bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NA
 bool readPortFromSysfs(const std::string& host, FcPort& port)
 {
     std::string name, state;
-    // Read the file port_name into `name`, and the file port_state into `state`.
     for (auto [attribute, text] : {std::pair{"/port_name", &name}, {"/port_state", &state}}) {
         const std::string path = FC_HOST_DIRECTORY + host + attribute;
         if (readAttribute(path, *text))
@@ -193,8 +192,8 @@ const FcPort* findPort(const SysfsInfo& info, const HBA_NAME& name)
 
 }  // namespace
 
-// Keeps only the connections to one target. If the caller's list is too small for the connections to all targets, also
-// writes the number of the remaining connections to the log.
+// Keeps only the connections to one target. Also writes their number to the log, but only if the caller's list is too
+// small for the connections to all targets.
 static void eraseConnectionsToOtherTargets(std::vector<Controller>& connections, const HBA_NAME& target,
                                            uint32_t listCapacity)
 {

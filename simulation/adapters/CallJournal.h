@@ -9,7 +9,8 @@
 
 namespace sim {
 
-// The members have the same meaning as in struct Fault.
+// A call to the driver library or the HBA API. `command` has the same format as Fault::command. `command` and `board`
+// are -1 if the call has none.
 struct Call {
     std::string name;
     int command = -1;

@@ -1,5 +1,5 @@
 // The services of the simulated fabric. They reply to CT requests, which the HBA API or the driver library sends
-// through a port. Each command has a handler, which registers itself in the file of its subject:
+// through a port. Each command has a handler. The source file that defines the handler also registers it:
 //
 //     // GSNN_NN returns the symbolic name of a node.
 //     static CtReject replySymbolicNodeName(Port& port, ByteReader& request, ByteWriter& reply) { ... return {}; }

@@ -60,8 +60,8 @@ bool readPortName(ByteReader& request, uint8_t (&name)[8])
     return isPortName && from;
 }
 
-// Replies with the route from this port to one of its targets. The route is a list of hops. Each hop is a switch, which
-// the reply describes by three names with numbers.
+// Replies with the route from this port to one of its targets. The route is a list of hops. Each hop is a switch. The
+// reply contains three names of the switch, and a number after each name.
 CtReject replyRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];

@@ -52,7 +52,7 @@ struct CountState {
     uint32_t usedCounts;          // number of elements of `counts` that are in use
     uint32_t hashTable[BUCKETS];  // index in `counts` of the first count in each bucket, plus 1; 0 for an empty bucket
     Count counts[MAX_COUNTS];
-    uint64_t totalCalls;            // number of all calls
+    uint64_t totalCalls;
     uint16_t journal[MAX_JOURNAL];  // the calls in their order; each element is an index in `counts`
     pid_t callers[MAX_JOURNAL];     // the processes that made these calls
 };
@@ -118,8 +118,7 @@ void recordCall(CountState& state, int board, const char* call, int command)
 }
 
 // Sets the return value and the status by which the function `call` usually reports a failure. During an outage, all
-// functions fail, and each of them reports failures in its own way. `command` is -1 if this function does not send a
-// command.
+// functions fail, and each of them reports failures in its own way. `command` is -1 if `call` does not send a command.
 void setDefaultFailureOfCall(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
@@ -317,7 +316,6 @@ uint32_t callCount(int board, const char* call, int command)
     return sum;
 }
 
-// Returns the calls, and for each call the process that has made it.
 std::vector<CallOfProcess> listRecordedCallsWithProcesses()
 {
     Store* store = Store::get();

@@ -28,8 +28,8 @@ const OnChange onChange(stopLinkTestsAfterReset);
 
 uint8_t LinkTests::loopbackMode() const
 {
-    // The whole port and each of its links can have different modes. Only EXTERNAL_LOOPBACK needs a loopback plug. It
-    // is the highest mode, so this function returns it if the port or at least one of the links has this mode.
+    // The whole port and each of its links can have different modes. EXTERNAL_LOOPBACK is the highest mode, and the
+    // only one that needs a loopback plug. So the result shows whether the port or one of its links needs a plug.
     return std::max(loopback, std::ranges::max(linkLoopback));
 }
 

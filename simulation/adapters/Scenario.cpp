@@ -526,7 +526,7 @@ void Reader::setDefaultAddressesAndNames(PortState& state, int portNumber)
 }
 
 // Returns the description of a value that must be different for each port, but is the same for these two ports. Returns
-// null if there is no such value. Negative numbers mean that a port has no number.
+// null if there is no such value. A negative board number, SCSI host or index means that the port has none.
 const char* findSharedValue(const PortState& a, const PortState& b)
 {
     const auto pciAddressOf = [](const PortState& state) {
@@ -627,7 +627,7 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
     scenario = {};
     try {
         Reader reader(scenario);
-        constexpr int NO_LINE = 0;  // no other file includes the scenario
+        constexpr int NO_LINE = 0;  // for an included file, this is the line of its "include"
         reader.read(file, {file, NO_LINE});
         reader.createPortsOfLastAdapterAndAssignNumbers();
         return true;

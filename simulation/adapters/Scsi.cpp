@@ -85,7 +85,6 @@ Bytes createLunList(std::span<const Lun> luns)
     return data;
 }
 
-// Creates the reply to READ CAPACITY (10).
 Bytes createReadCapacity10Reply(const Lun& lun)
 {
     Bytes data(8);
@@ -94,7 +93,6 @@ Bytes createReadCapacity10Reply(const Lun& lun)
     return data;
 }
 
-// Creates the reply to READ CAPACITY (16).
 Bytes createReadCapacity16Reply(const Lun& lun)
 {
     Bytes data(32);
@@ -135,8 +133,8 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
 
 }  // namespace
 
-// If the port has the setting "scsi-data", all replies contain this text instead of their usual data. The text can be
-// empty. With the text "usual data", the replies are as without the setting.
+// If the port has the setting "scsi-data", the value of this setting replaces the data of each reply. The value can be
+// empty. The value "usual data" has no effect.
 ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
     constexpr char USUAL_DATA[] = "usual data";

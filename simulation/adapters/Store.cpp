@@ -17,11 +17,11 @@
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/Scenario.h"
 
-// The file "ports" contains the Header, the state of each port, a copy of these states for reset(), and the settings of
-// the scenario.
+// The file "ports" contains the Header, the state of each port, a copy of these states for restoreInitialState(), and
+// the settings of the scenario.
 //
-// In the folder of a port, "NAME.record" is a record, "NAME.blob" is a blob, and "settings" contains the settings that
-// changeSetting() has changed.
+// The folder of a port contains a file NAME.record for each record (data of a fixed size), and a file NAME.blob for
+// each blob (data of any size). The file "settings" contains the settings that changeSetting() has changed.
 
 namespace sim {
 namespace {
@@ -71,7 +71,8 @@ constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
     abortWithError(path + " has another size. Build all programs again, and start a new simulated host.");
 }
 
-// Names of blobs can contain any character. In file names, "/" and "%" are written as %2F and %25.
+// Converts the name of a record or blob to a file name. File names cannot contain "/", so "/" becomes %2F, and "%"
+// becomes %25.
 std::string encodeFileName(const std::string& name)
 {
     std::string file;

@@ -41,7 +41,7 @@ public:
     PortState& state() const { return *m_state; }
     PortState* operator->() const { return m_state; }
 
-    // Returns a record of this port. A new record contains zeros.
+    // Returns the record of this port that has this name. If there is none, creates a record that contains zeros.
     template <typename T>
     T& record(const char* name) const
     {
@@ -105,7 +105,8 @@ public:
     void restoreInitialState();
 
     // Returns a record of the whole host. The lock of the store guards these records. Hold this lock only for a moment.
-    // If you also need the lock of a port, lock the port first. reset() does not change records of the whole host.
+    // If you also need the lock of a port, lock the port first. restoreInitialState() does not change records of the
+    // whole host.
     template <typename T>
     T& record(const char* name) const
     {

@@ -34,8 +34,8 @@ public:
         if (subscription == m_subscriptions.end() || subscription->second.port != port)
             return false;
         m_subscriptions.erase(subscription);
-        // Wait until the function has returned. But do not wait if the function itself ends its subscription, because
-        // it would wait for its own end.
+        // If the function of the subscriber is running, wait until it has returned. But this function can also end its
+        // own subscription. Then this code runs in the worker thread, and must not wait for itself.
         if (std::this_thread::get_id() != m_worker)
             m_returned.wait(lock, [&] { return m_runningId != id; });
         return true;

@@ -126,7 +126,7 @@ const char* formatPortState(HBA_PORTSTATE state)
     }
 }
 
-// Writes the files of one port, and of the remote ports and controllers that it finds.
+// Writes the sysfs files of one port, of its remote ports, and of the NVMe controllers of these remote ports.
 class PortFiles {
 public:
     explicit PortFiles(Port& port)

@@ -85,8 +85,8 @@ void setDeviceName(const Port& port, Lun& lun)
     copyText(lun.deviceName, "sd" + letters);
 }
 
-// Returns a number for the target on the SCSI bus. This is the number in the binding of the target. If there is no
-// binding, returns the lowest number that no other target and no binding has.
+// Chooses the number of the target on the SCSI bus. This is the number in the binding of the target. If the target has
+// no binding, or if another target uses this number, it is the lowest number that no other target and no binding has.
 int32_t chooseScsiId(const Port& port, const Target& target, std::span<const Target> others)
 {
     const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };
@@ -117,7 +117,8 @@ bool appendTarget(const Port& port, TargetState& state, Target target, const std
     return true;
 }
 
-// Reads the settings of a LUN or namespace. The prefixes are "target." and, for the fourth target, "target.3.".
+// Reads the settings of a LUN or namespace. The keys of settings for all targets begin with `commonPrefix`, for example
+// "target.". The keys for this target begin with `targetPrefix`, for example "target.3.".
 Lun readLun(const Port& port, const std::string& commonPrefix, const std::string& targetPrefix, uint32_t index,
             bool isNamespace)
 {

@@ -114,8 +114,8 @@ static const sim::HostClock& hostClock()
     if (isRead.load(std::memory_order_acquire))
         return clock;
 
-    // The kernel is called directly, and not with open() and read(). A sanitizer replaces these two functions, and it
-    // can call this function before it has prepared them.
+    // This code calls the kernel directly, because open() and read() may not work yet: a sanitizer replaces them, and
+    // can read the time before its replacements are ready.
     const int fd = syscall(SYS_openat, AT_FDCWD, sim::HOST_CLOCK_FILE, O_RDONLY | O_CLOEXEC);
     if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
         // This host has no clock of its own, so it uses real time.
@@ -136,7 +136,7 @@ __attribute__((constructor)) static void readClock()
     hostClock();
 }
 
-// Returns what this clock showed when the clock of the host was started. Returns -1 for clocks that are not simulated.
+// Returns what `clock` showed when the simulated host was started, or -1 if `clock` is not simulated.
 static int64_t getTimeAtHostStart(clockid_t clock)
 {
     switch (clock) {
@@ -322,7 +322,8 @@ int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
     return epoll_pwait(epoll, events, count, milliseconds, nullptr);
 }
 
-// Waits until `clock` shows this time on the simulated host. The C library can only wait in real time.
+// Waits for the semaphore, but not longer than until `clock` shows this time on the simulated host. The C library can
+// only wait in real time, so the time is converted.
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -335,7 +336,7 @@ int sem_timedwait(sem_t* semaphore, const timespec* time)
     return sem_clockwait(semaphore, CLOCK_REALTIME, time);
 }
 
-// Waits for the condition until `clock` shows this time on the simulated host, like sem_clockwait().
+// Waits for the condition, but not longer than until `clock` shows this time on the simulated host.
 int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -344,12 +345,12 @@ int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, cl
 
 int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* time)
 {
-    // The program has chosen the clock when it created the condition variable. Now only the deadline shows which clock
-    // this is.
+    // The program has chosen the clock when it created the condition variable. No function reports this clock, but the
+    // size of the deadline shows which one it is.
     return pthread_cond_clockwait(condition, mutex, findClockOfDeadline(*time), time);
 }
 
-// Waits for the mutex until `clock` shows this time on the simulated host, like sem_clockwait().
+// Waits for the mutex, but not longer than until `clock` shows this time on the simulated host.
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
     const timespec end = convertToRealMonotonicTime(clock, *time);
@@ -374,8 +375,9 @@ int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* pr
     return original_timerfd_settime(timer, flags, &shorter, previous);
 }
 
-// Shortens the times after which the kernel closes a connection to a silent host. Each shortened time is at least one
-// second, because the kernel supports only whole seconds for most of these options.
+// Shortens the timeouts for connections to a silent host, because the kernel measures them in real time, and not with
+// the faster clock of the simulated host. No timeout is shortened to less than one second, because the kernel supports
+// only whole seconds for most of these options.
 int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
 {
     const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;  // in the unit of the option

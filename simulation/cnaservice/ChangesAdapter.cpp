@@ -79,7 +79,7 @@ void setLogLevel(Node& logging, const char* destination, const std::string& leve
 
 void restoreLogging(Node& logging)
 {
-    // The default log settings of a module are the kind "log-module" in simulation/scenarios/converged_service.tree.
+    // The section "kind log-module" in simulation/scenarios/converged_service.tree contains the default log settings.
     for (Node* module : logging.childrenOfType("ExtFATModule"))
         module->copyDefaultValuesOfKind("log-module");
 }

@@ -1,4 +1,4 @@
-// Changes the addresses of iSCSI functions, and their ARP and route tables.
+// Changes the IP addresses of the PCI functions for iSCSI, and their ARP and route tables.
 #include <arpa/inet.h>
 
 #include "simulation/cnaservice/Changes.h"
@@ -92,7 +92,8 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
 {
     constexpr size_t MAC_BYTES = 6;
     Node& table = tcpIp.at("ARPTable");
-    // ARP is only used for IPv4. An IPv4 address can be written in only one way, so its text needs no normalization.
+    // normalizeIpAddress() only checks the address here, and its result is not stored. ARP is only used for IPv4, and
+    // each IPv4 address has only one valid text.
     const bool isValidAddress = !normalizeIpAddress(address).empty();
     if (!isValidAddress || splitList(mac, '-').size() != MAC_BYTES)
         return INVALID_VALUE;

@@ -1,4 +1,5 @@
-// Reads the description of a tree. The comments at the top of simulation/scenarios/converged.tree explain its format.
+// Reads a description of converged adapters, and creates their tree of nodes (see Tree.h). The comments at the top of
+// simulation/scenarios/converged.tree explain the format of the description.
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>

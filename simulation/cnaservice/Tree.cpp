@@ -27,13 +27,11 @@ static uint32_t parseInstanceNumber(std::string_view name)
     return instance;
 }
 
-// Removes the first name from a path, and returns this name.
 static std::string_view removeFirstName(std::string_view& path)
 {
     return takeToken(path, '/');
 }
 
-// Removes the last name from a path, and returns this name.
 static std::string_view removeLastName(std::string_view& path)
 {
     const std::string_view name = path.substr(path.rfind('/') + 1);

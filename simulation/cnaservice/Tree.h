@@ -62,7 +62,8 @@ public:
     bool hasProperty(std::string_view path) const { return property(path) != nullptr; }
     const std::string& text(std::string_view path) const;
     uint64_t number(std::string_view path) const;  // decimal, or hexadecimal after "0x"
-    // Returns true for "yes", "enabled" and "true", and for "CEE", the first of the two DCBX modes. Ignores case.
+    // Returns true for "yes", "enabled" and "true", in upper or lower case. Also returns true for the DCBX mode "CEE",
+    // because the management service treats this mode as a flag.
     bool flag(std::string_view path) const;
     void set(std::string_view path, std::string_view value);
     void setNumber(std::string_view path, uint64_t value);

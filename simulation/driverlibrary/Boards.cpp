@@ -21,7 +21,8 @@ bool isCallerRoot()
     return geteuid() == 0;
 }
 
-// Returns the number of boards. A fault for this call can reduce the number to Fault::result.
+// Returns the number of boards. If a test has defined a fault for the function `call`, the number is at most
+// Fault::result.
 int countBoards(const char* call)
 {
     Store* store = isCallerRoot() ? Store::get() : nullptr;

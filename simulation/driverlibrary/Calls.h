@@ -56,8 +56,8 @@ inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
         memset(static_cast<uint8_t*>(response) + size, UNUSED_BYTE, bufferSize - size);
 }
 
-// Fills a whole record of the caller with the byte 0xA5. Then the call sets the members that the real driver sets. The
-// others stay undefined, so that a test fails if a program relies on them.
+// Fills the caller's record with the byte 0xA5. Afterwards, the simulated driver call sets the members that the real
+// driver sets. The other members stay undefined, so that a test fails if a program relies on them.
 template <typename Record>
 void fillWithMeaninglessBytes(Record& record)
 {

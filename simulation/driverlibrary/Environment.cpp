@@ -45,8 +45,8 @@ uint32_t readHostStatusRegister(const Port& port)
 void resetPort(Port& port)
 {
     const std::lock_guard lock(port);
-    // After a restart, the adapter returns to its former state. But a reset brings the adapter online, even if it was
-    // offline or dead before.
+    // restartAdapter() keeps the state of the adapter. But a reset also brings an adapter online that was offline or
+    // dead, so the state is changed first.
     port->adapter = AdapterState::Online;
     constexpr bool WITHOUT_SELF_TEST = false;
     restartAdapter(port, WITHOUT_SELF_TEST);

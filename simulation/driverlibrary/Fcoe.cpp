@@ -101,8 +101,8 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
     return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
         if (list->count > MAX_CONNECT_ENTRIES)
             return KDL_FAILED;
-        // An empty list deletes the old entry. The other members of an empty list have no meaning, so they are not
-        // stored.
+        // An empty list deletes the stored connect list. The other members of an empty list have no meaning, so they
+        // are not stored.
         state.connect = list->count ? *list : KdlFcfConnectList{};
         return KDL_OK;
     });

@@ -74,7 +74,6 @@ ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 
 // ---- Images and modes
 
-// Returns the version of the image that the chip runs.
 uint32_t getRunningImageVersion(const Exchange& exchange)
 {
     if (exchange.chip.runsGoldenImage)
@@ -180,11 +179,11 @@ ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count
         else
             exchange.add({0, 0});
     }
-    // If there is no such port or interface, replyToChipCommand() replaces the response by the status BAD_VALUE.
+    // If no port or interface has the number `source`, replyToChipCommand() replaces the response by the status
+    // BAD_VALUE.
     return source < sourceCount ? CHIP_OK : BAD_VALUE;
 }
 
-// Reads both pages of the transceiver's data.
 ChipStatus readTransceiverPages(Exchange& exchange)
 {
     constexpr uint32_t FIRST_LANE = 0;
@@ -259,7 +258,7 @@ ChipStatus readLogEntries(Exchange& exchange)
 // are invented.
 ChipStatus readPanicLog(Exchange& exchange)
 {
-    constexpr uint32_t UNKNOWN_WORD = 0x77;  // the meaning of this word is unknown
+    constexpr uint32_t UNKNOWN_WORD = 0x77;
     constexpr uint32_t PROGRAM_COUNTER = 0x80001234, CAUSE = 0x1C, STATUS = 0x1000FF03;
     constexpr uint32_t GENERAL_REGISTERS = 32;
     constexpr uint16_t HAS_LOG = 1;
@@ -297,8 +296,8 @@ ChipStatus readChipSettings(Exchange& exchange)
 
     // Channel 0 takes its settings from the switch, and channel 1 does not.
     exchange.add({1, 0});
-    // The values in use are invented. They are the pause types, pause priorities, FCoE priorities and port types of
-    // both channels.
+    // These constants are the settings in use: pause types, pause priorities, FCoE priorities and port types of both
+    // channels.
     exchange.add({0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32});
     constexpr uint32_t FORMAT_IN_USE = 0x41, SUPPORTED_FORMATS = 0x3;
     return exchange.add({exchange.chip.frameFormat, FORMAT_IN_USE, SUPPORTED_FORMATS});
@@ -320,7 +319,6 @@ ChipStatus setFruData(Exchange& exchange)
     return CHIP_OK;
 }
 
-// Reports the data of the field-replaceable unit (FRU).
 ChipStatus readFruData(Exchange& exchange)
 {
     exchange.addBytes(exchange.chip.fru, sizeof exchange.chip.fru);
@@ -343,13 +341,12 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     constexpr uint32_t MAX_GROUPS = 8, IS_IN_SYNC = 1;
     exchange.add({MAX_GROUPS, IS_IN_SYNC});
 
-    // The groups in use: 8 bytes with the priorities of each group, and 8 bytes with its bandwidth in percent. They do
-    // not depend on the configured groups.
+    // The groups in use: 8 bytes with a bit mask of the priorities in each group, and 8 bytes with the bandwidth of
+    // each group in percent. These groups do not depend on the configured groups.
     constexpr uint32_t GROUPS_IN_USE = 2;
     exchange.add({GROUPS_IN_USE});
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
 
-    // The configured groups
     exchange.add({CONFIGURED_GROUPS});
     exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
 
@@ -455,14 +452,14 @@ ChipStatus readChipCounters(Exchange& exchange)
     return readCounters(exchange, CHIPS, COUNTERS, PADDED_COUNT);
 }
 
-// Reports the loopback mode of a channel (0 or 1).
+// Reports the loopback mode of channel 0 or channel 1.
 ChipStatus readLoopbackMode(Exchange& exchange)
 {
     const uint32_t channel = exchange.firstArgument();
     return channel > 1 ? BAD_VALUE : exchange.add({exchange.chip.channels[channel].loopback});
 }
 
-// Sets the loopback mode of a channel (0 or 1).
+// Sets the loopback mode of channel 0 or channel 1.
 ChipStatus setLoopbackMode(Exchange& exchange)
 {
     const uint32_t channel = exchange.firstArgument(), mode = exchange.word(2);
@@ -503,7 +500,6 @@ ChipStatus setPfcFlag(Exchange& exchange)
     return changeSetting(exchange.chip.pfcFlag, exchange.firstArgument());
 }
 
-// Reports the flag for priority flow control (PFC).
 ChipStatus readPfcFlag(Exchange& exchange)
 {
     return exchange.add({exchange.chip.pfcFlag});

@@ -54,8 +54,8 @@ struct ConfigCommand {
     size_t fullResponseSize = 0;    // size of the whole response, even if it does not fit into the buffer
     uint16_t additionalStatus = 0;  // lower byte: additional status; upper byte: second additional status
 
-    // Some commands, such as those for objects, have a separate buffer for data. It is the caller's buffer from byte
-    // 256 on, after the mailbox.
+    // Some commands, such as those for objects, have additional data. These data follow the mailbox in the caller's
+    // buffer, from byte 256 on.
     uint8_t* extra = nullptr;
     size_t extraSize = 0;
 };

@@ -39,7 +39,6 @@ struct Login {
     uint64_t readsUntilEnd;  // how often KDL_VPGetAttrib() still has to be called until the login ends
 };
 
-// Returns the login of the newest virtual port.
 Login& getLoginOfNewestVirtualPort(const Port& port)
 {
     return port.record<Login>("virtual port login");
@@ -106,8 +105,8 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
-        // The new virtual port now logs in to the fabric. The simulated login ends after a program has read the
-        // attributes of the virtual port this number of times, see Login.
+        // The new virtual port now logs in to the fabric. Its login ends after a program has read its attributes as
+        // often as this setting says, see Login.
         getLoginOfNewestVirtualPort(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
         fillVirtualPortRecord(port, added, *record);
         return KDL_OK;
@@ -192,7 +191,8 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 node.scsiTarget = static_cast<uint32_t>(target.scsiId);
                 node.scsiLun = lun.number;
                 node.portId = target.fcId;
-                // With the setting "flagged-address", a test can give this flag to a target, too.
+                // Normally, only services of the fabric have the flag NO_TARGET. With the setting "flagged-address", a
+                // test can also give this flag to a target.
                 node.flags = target.fcId == port.getNumericSetting("flagged-address") ? NO_TARGET : 0;
                 memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
                 memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
@@ -206,7 +206,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
             node.flags = static_cast<uint32_t>(port.getNumericSetting("fabric-address-flags", NO_TARGET));
             nodes.push_back(node);
         }
-        constexpr size_t SPARE = sizeof(KdlNode);  // the caller's buffer has one entry more than its capacity
+        constexpr size_t SPARE = sizeof(KdlNode);  // the caller's buffer has space for list->count + 1 entries
         return fillList(*list, nodes, SPARE);
     });
 }

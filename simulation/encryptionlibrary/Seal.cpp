@@ -229,7 +229,7 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
 }
 
 // Describes the encrypted LUN ("ELun") whose name is in `record`. The description in `info` contains some numbers, the
-// association of the LUN, and a list of its parts. Each simulated LUN has two parts.
+// text that RizSec_AssociateELun() has set, and a list of the parts of the LUN. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
@@ -268,7 +268,7 @@ static int32_t changeMigrationState(const uint8_t* record, std::initializer_list
         lun.migration = newState;
         return DONE;
     };
-    return runOnLun(record, change, exportedFunction);  // the name selects the failure that a test has set
+    return runOnLun(record, change, exportedFunction);  // a test can make this exported function fail
 }
 
 ENTRY int32_t RizSec_StartELunMigration(const uint8_t* lun)

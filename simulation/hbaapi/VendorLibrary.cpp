@@ -205,8 +205,9 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, call, NO_COMMAND, fault);
 
-    // After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls that have no fault of their own fail with
-    // the same status, until the program calls HBA_RefreshInformation().
+    // If a test has injected a fault with the result HBA_STATUS_ERROR_STALE_DATA, all later calls with this handle also
+    // fail with this status, until the program calls HBA_RefreshInformation(). Only a call with another fault returns
+    // the result of that fault.
     bool isStale = false;
     runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
         if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)

@@ -50,4 +50,4 @@ void simulateUndefinedBytesAfterTexts(Texts&... texts)
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);
 }
 
-bool hasPortName(const sim::Port& port, const HBA_WWN& name);  // returns whether the port has this name
+bool hasPortName(const sim::Port& port, const HBA_WWN& name);

@@ -31,7 +31,7 @@ static void incrementNumberInFileRepeatedly(const char* file)
         ++turn;
         int number = 0;
         std::ifstream(file) >> number;
-        usleep(200);  // gives a process without the semaphore the time to disturb this one
+        usleep(200);  // if the semaphore does not work, another process changes the file now
         std::ofstream(file) << number + 1;
     }
 }

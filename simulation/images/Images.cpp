@@ -57,8 +57,8 @@ static void writeSignatureAndChecksum(std::string& bytes, KeyIndex key)
     updateChecksum(bytes);
 }
 
-// Writes the header of a PCI expansion ROM. The PCI standard defines little-endian words for it. But in these images,
-// the words are big-endian, like all other words of the image.
+// Writes the header of a PCI expansion ROM. The PCI standard defines little-endian words for this header. But in
+// firmware images, the header has big-endian words, like the rest of the image.
 static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_t device)
 {
     constexpr size_t POINTER_AT = 0x18, STRUCTURE_AT = 0x40;
@@ -131,8 +131,8 @@ static std::string createFlashAreaImage(Area area, uint32_t flashAddress, uint32
                      VERSION_AT = 56;
     // Some words of the header are instructions of an ARM processor, because the format was designed for executable
     // files. Here, these words only serve as marks: the first word marks an image, and the word at FILE_TYPE_AT
-    // contains the number of the area. This word is an instruction that copies a register to itself, so it contains the
-    // number twice.
+    // contains the number of the area. This word is an instruction that copies a register to itself. The number of the
+    // area takes the place of the register number, so the word contains it twice.
     constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
     constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
@@ -150,7 +150,6 @@ static std::string createFlashAreaImage(Area area, uint32_t flashAddress, uint32
 
 static constexpr uint32_t KERNEL_FLASH_ADDRESS = 0;  // the kernel is at the beginning of the flash
 
-// Creates the content of the area for the kernel.
 static std::string createKernelBytes(uint32_t version, KeyIndex key, size_t size)
 {
     std::string body = makeRandomBytes(size, version);
@@ -184,7 +183,8 @@ std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t
 {
     constexpr uint32_t FLASH_ADDRESS = 0x80000;
     const uint32_t word = makeProgramIdWord(ProgramType::BootBios, id, version);
-    const uint32_t seed = ~word;  // the random bytes must differ from those of a boot program with the same id
+    // A boot program with the same id uses the seed `word`. Tests must be able to tell the two images apart.
+    const uint32_t seed = ~word;
     std::string body = makeRandomBytes(size, seed);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
@@ -377,7 +377,6 @@ void updateFcoeChipImageChecksum(std::string& file)
     storeLe(&file[file.size() - 4], sum);  // the last word of the trailer
 }
 
-// Creates a firmware file for the FCoE chip.
 std::string createFcoeChipImage(const ChipContent& content)
 {
     constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;

@@ -54,7 +54,7 @@ void updateChecksum(std::string& file, size_t offset = 0, size_t size = std::str
 // ---- Adapters below SLI-4: files like those of a real release for a family of adapters. These functions throw
 // std::out_of_range if the family is unknown.
 
-// The byte that identifies the family is different for each of its programs.
+// Each program contains a byte that identifies its family. The programs of one family can have different bytes.
 struct FamilyIds {
     uint16_t family;
     uint8_t kernel, firmware, bootBios, sli1, sli2, sli3, loader;  // 0 if the family has no such program
@@ -71,7 +71,7 @@ Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& rel
 // Returns the firmware, the SLI programs and the boot BIOS, as far as the family and the release have them.
 std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release);
 std::string createAwcImage(uint16_t family, const Release& release);  // creates a .awc file, which contains the kernel
-std::string createDwcImage(uint16_t family, const Release& release);  // creates a .dwc file with all these programs
+std::string createDwcImage(uint16_t family, const Release& release);  // creates a .dwc file, see getProgramsOfFamily()
 std::string createCompleteFirmwareFile(uint16_t family,
                                        const Release& release);  // the .all file contains the images of all areas
 

@@ -20,8 +20,8 @@ namespace sim {
 enum class ProgramType : uint8_t { Test = 0, Utility = 1, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
 
 struct ProgramId {
-    // Bits 24 to 31 are the type. Bits 16 to 23 are a number for the family of adapters, which can be different for
-    // each type (see image::FamilyIds). Bits 0 to 15 are the version (see encodeVersion()).
+    // Bits 24 to 31 are the type. Bits 16 to 23 identify the family of adapters. This number can be different for each
+    // type of program (see image::FamilyIds). Bits 0 to 15 are the version (see encodeVersion()).
     uint32_t first;
     uint32_t second;
     bool operator==(const ProgramId&) const = default;
@@ -115,8 +115,8 @@ inline uint32_t calculateDigest(std::string_view bytes)
 // adapter by the next one in this list.
 struct DownloadKey {
     const char* name;
-    // The secrets DownloadKekN and DownloadKekNParams of the file with keys, in hexadecimal digits. An adapter needs
-    // both to replace its key by this one.
+    // The values of DownloadKekN and DownloadKekNParams in the file SECRET_SETTINGS_FILE (common/Settings.h), in
+    // hexadecimal digits. An adapter needs both to replace its key by this one.
     const char* key;
     const char* parameters;
 };

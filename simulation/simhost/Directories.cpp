@@ -22,13 +22,13 @@ static constexpr struct {
     {"/kernel/drv", 0755},
 };
 
-// Folders that contain the files of the machine when the host starts. The host can change them, but the changes exist
-// only in memory.
+// Folders that contain the files of the real machine when the simulated host starts. The simulated host can change
+// these files, but the changes exist only in memory.
 static constexpr const char* OVERLAY_FOLDERS[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// In this folder, the host mounts the unchanged OVERLAY_FOLDERS of the machine. If another host is started inside this
-// host, the inner host creates its overlays from these unchanged folders, and not from the overlays of the outer host.
-// This is necessary because the kernel allows at most two overlays on top of each other.
+// In this folder, the simulated host mounts the unchanged OVERLAY_FOLDERS of the real machine. If another host is
+// started inside this host, the inner host creates its overlays from these unchanged folders, and not from the overlays
+// of the outer host. This is necessary because the kernel allows at most two overlays on top of each other.
 static const fs::path ORIGINAL_FOLDERS = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -72,8 +72,9 @@ static void changeMountAttributes(const char* path, unsigned int flags, mount_at
         exitWithError(std::string("cannot make this folder read-only: ") + path);
 }
 
-// Makes all folders of the machine read-only on the host, except /proc. New bind mounts of these folders are then
-// read-only, too. If a user of the host unmounts one of them, the folder that appears is also read-only.
+// Makes all folders of the real machine read-only for the simulated host, except /proc. New bind mounts of these
+// folders are then read-only, too. If a user of the simulated host unmounts such a mount, the folder below it is also
+// read-only.
 static void makeFoldersOfMachineReadOnly()
 {
     constexpr unsigned int ONLY_THIS_MOUNT = 0;
@@ -97,8 +98,8 @@ static void mountOverlay(const char* path, int original)
         exitWithError(std::string("cannot mount an overlay on ") + path);
 }
 
-// Creates a new folder /dev with the devices of the machine, but without its system log (/dev/log). So the host can
-// have its own system log.
+// Creates a new folder /dev with the devices of the real machine, but without its system log (/dev/log). So the
+// simulated host can have its own system log.
 static void createDeviceFolder()
 {
     const int folderDescriptor = openFolder("/dev");
@@ -124,18 +125,18 @@ static void createDeviceFolder()
 // Moves the new root to "/". Otherwise, programs would find the prefix /tmp in some of their paths.
 static void enterRootFolder(const fs::path& newRoot, const fs::path& currentFolder)
 {
-    // The old /proc is unmounted first, because it contains links to the folders of the machine.
+    // Programs could reach the folders of the real machine through links in the old /proc. So it is unmounted first.
     if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
         chroot(".") || chdir(currentFolder.c_str()))
         exitWithError("cannot enter the new root folder");
 }
 
-// Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
-// folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run the code for
-// Solaris.
+// Creates a new root folder for the simulated host. It contains the folders and links of the real machine's root
+// folder, and a new folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run
+// the code for Solaris.
 //
-// `allBuilds` is the only folder of the machine to which the host can write. It contains the builds of the project. The
-// function returns a descriptor through which the host can write to this folder.
+// `allBuilds` is the only folder of the real machine to which the simulated host can write. It contains the builds of
+// the project. The function returns a descriptor through which the host can write to this folder.
 int createRootFolderAndOpenBuilds(const fs::path& allBuilds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
@@ -211,8 +212,8 @@ void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBui
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
-    // The folder of all builds must be writable. So it is mounted from the descriptor that
-    // createRootFolderAndOpenBuilds() has opened.
+    // The folder of all builds must be writable, but the other folders of the real machine are now read-only. So this
+    // folder is mounted from the descriptor that createRootFolderAndOpenBuilds() has opened before.
     createFolder(allBuilds);
     if (move_mount(writableBuilds, "", AT_FDCWD, allBuilds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + allBuilds.string());

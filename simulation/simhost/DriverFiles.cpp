@@ -28,8 +28,8 @@ void createDriverFiles()
               "# Dovove frfc options\noptions frfc frfc_log_verbose=0x0 frfc_lun_queue_depth=30\n", 0644);
 }
 
-// Creates the files when the host gets its ports. The files contain the settings of all ports, so they are created only
-// once, and not for each port.
+// Creates the configuration files of the driver when the simulated host gets its ports. The files contain the settings
+// of all ports, so they are created only once, and not for each port.
 const OnChange portsCreated([](Port& port, Change change) {
     const bool isFirstPort = port.index() == 0;
     if (change == Change::Created && isFirstPort)

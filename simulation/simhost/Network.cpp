@@ -145,8 +145,8 @@ static void publishNetworkNamespace(const std::string& name)
 // Enters the namespace of this network, and returns the namespace. Creates the network if it does not exist.
 static int enterOrCreateNetworkNamespace(const std::string& name)
 {
-    // This lock prevents two hosts from creating the same network at the same time. All hosts of a build run the same
-    // program, so they lock the file of this program.
+    // This lock prevents two hosts from creating the same network at the same time. Only hosts that run the same
+    // simhost program can share a network, so they lock the file of this program.
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
@@ -164,8 +164,8 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
 // each host binds a socket in the namespace of the network. The name of the socket is the address of the host, so only
 // one host can bind it. The socket stays open until process 1 of the host ends.
 //
-// After the end of a host, its cable can still exist for many seconds, because the kernel removes network namespaces in
-// the background.
+// Then waits until the cable (the pair of virtual interfaces) of an earlier host with this address is removed. This can
+// take many seconds, because the kernel removes network namespaces in the background.
 static void reserveIpAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -182,7 +182,7 @@ static void reserveIpAddress(const NetworkPlace& place)
         }
     };
     const auto hasOtherHost = [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; };
-    // The end of a cable on the bridge is an interface whose name is the address of the host.
+    // The old cable is a virtual interface that has the address of the host as its name.
     const auto hasOldCable = [&] { return if_nametoindex(place.address.c_str()) != 0; };
     waitWhile(hasOtherHost, HOST_WAIT);
     waitWhile(hasOldCable, CABLE_WAIT);
@@ -244,8 +244,8 @@ void connectHostToNetwork(const NetworkPlace& place)
     const int network = enterOrCreateNetworkNamespace(place.network);
     reserveIpAddress(place);
 
-    // Creates the cable. Its end on the host is called "eth0". The name of its end on the bridge is
-    // the address of the host.
+    // Connects the host to the bridge of the network by a pair of virtual interfaces. The interface on the host is
+    // called "eth0". The interface on the bridge has the address of the host as its name.
     const std::string& bridgeEnd = place.address;
     const std::string networkFile = NETWORKS / place.network;
     std::string commands = "link add name eth0 address " + convertIpToMacAddress(place.address) +

@@ -33,12 +33,12 @@ std::filesystem::path getFolderOfThisBuild();  // the build to which this progra
 // returns getFolderOfThisBuild().
 std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project);
 
-// Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
-// do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the
-// folder `allBuilds`, through which the host can still write to this folder.
+// Creates the root folder of the simulated host. This must be the first step in the new mount namespace. Afterwards,
+// new mounts do not appear on the real machine, and the simulated host can only read the folders of the real machine.
+// Returns a descriptor of the folder `allBuilds`, through which the simulated host can still write to this folder.
 int createRootFolderAndOpenBuilds(const std::filesystem::path& allBuilds);
-// Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
-// `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
+// Mounts the simulated host's own folders. The folder of the project remains visible, and the build also appears at
+// BUILD_DIR. `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
 void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& allBuilds,
                                  int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can

@@ -77,7 +77,7 @@ static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladm
 
 void writeFile(const fs::path& path, std::string_view content, mode_t mode)
 {
-    unlink(path.c_str());  // an existing file can be a link to a file of the machine
+    unlink(path.c_str());  // an existing file can be a link to a file of the real machine
     int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (fd < 0 || fchmod(fd, mode) || write(fd, content.data(), content.size()) != ssize_t(content.size()))
         exitWithError("cannot write " + path.string());

@@ -38,7 +38,8 @@ int64_t readHostClockSpeed()
     return clock.speed;
 }
 
-// Time on the host runs `speed` times as fast as on the machine. If `speed` is 0, the host uses the normal clock.
+// Makes time on the simulated host run `speed` times as fast as on the real machine. If `speed` is 0, the simulated
+// host uses the normal clock.
 void setHostClockSpeed(int64_t speed)
 {
 #ifdef __SANITIZE_THREAD__

@@ -126,7 +126,8 @@ static int getExitStatus(int waitStatus)
 // to the child. These signals must be blocked. Signals from a terminal are not forwarded, because the terminal also
 // sends them to the child.
 //
-// Process 1 of the host must also collect the exit statuses of all processes whose parents have ended.
+// The function also collects the exit statuses of all other children. In process 1 of the simulated host, these are the
+// processes whose parents have ended.
 static int waitForChild(pid_t child, const sigset_t& signals)
 {
     for (;;) {
@@ -201,8 +202,8 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
         networkPlace = sim::parseNetworkOption(options.network);
         sim::connectHostToNetwork(networkPlace);
     }
-    // The new /proc contains only the processes of this host. The old /proc must be unmounted first, because its links
-    // lead to the folders of the machine.
+    // The new /proc contains only the processes of this host. The old /proc must be unmounted first, because programs
+    // could reach the folders of the real machine through its links.
     if (umount2("/proc", MNT_DETACH) || mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
         exitWithError("cannot mount /proc");
 

@@ -136,8 +136,8 @@ static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
     return callHandler(Request(std::move(message)), securityStatus).message();
 }
 
-// Returns the orders that apply to the current request. Some orders begin or end after a number of requests with the
-// same opcode, so the function also counts the request.
+// Returns the test's orders (see Orders.h) that apply to the current request. Some orders begin or end after a number
+// of requests with the same opcode, so the function also counts the request.
 static OpcodeOrders countRequestAndGetOrdersFromTest(uint16_t opcode)
 {
     OpcodeOrders& opcodeOrders = getTestOrders().opcodes[opcode];
@@ -153,7 +153,7 @@ static OpcodeOrders countRequestAndGetOrdersFromTest(uint16_t opcode)
     return opcodeOrders;
 }
 
-// Records the opcodes of all requests, but only the last complete messages, because they need much more memory.
+// Keeps the opcodes of all requests, but only the newest messages themselves, because messages need much more memory.
 static void recordReceivedRequest(const Bytes& message)
 {
     constexpr size_t MAX_MESSAGES = 1000;

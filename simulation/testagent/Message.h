@@ -1,7 +1,7 @@
 // Requests and replies of the agent, as bytes on the network.
 //
-// This code deliberately uses nothing of the product's own code for messages. If the agent and the library used the
-// same code, a mistake in this code would be in requests and in replies, and no test would find the mistake.
+// The agent deliberately has its own code for messages. If the agent and the library shared this code, a mistake would
+// be in requests and in replies, and no test would find the mistake.
 #pragma once
 
 #include <cstddef>
@@ -38,7 +38,7 @@ inline uint8_t statusByte(RM_STATUS status)
 // contains security data.
 inline constexpr uint32_t PLAIN_HEADER_SIZE = 104, LONG_HEADER_SIZE = 240;
 
-// A request that the agent has received. All offsets count from the start of the payload, which follows the header.
+// A request that the agent has received. Each `offset` counts from the start of the payload, which follows the header.
 class Request {
 public:
     explicit Request(Bytes message) : m_message(std::move(message)) {}

@@ -51,7 +51,7 @@
 //     tag NUMBER=[VALUE]               attribute blocks contain this value for the tag; or, without VALUE, no such tag
 //     config-version NUMBER            version of the records of ports and functions
 //     reboot                           the configured settings become active
-//     deliver                          read the description of the adapters again
+//     deliver                          reset the adapters to the state in the file that describes them
 //     set PATH=VALUE                   set a property
 //     remove PATH                      remove a node
 //     events NUMBER                    add invented events until each event log has this number
@@ -87,7 +87,7 @@ struct Refusal {
     uint32_t word = 0;
 };
 
-// The orders for requests with one opcode.
+// How the agent treats requests with one opcode. A test defines this by the orders at the beginning of this file.
 struct OpcodeOrders {
     bool isSilent = false;
     std::optional<HBA_NAME> silentPort;  // if set, the agent is silent only if the request contains this port
@@ -111,7 +111,7 @@ struct Orders {
     size_t replyLength = 0;  // all replies are cut or extended to this length; 0 for their real length
     std::set<HBA_NAME> targetPorts;
     std::set<uint32_t> missingCapabilities;
-    std::map<uint16_t, std::string> replacedTags;  // an empty value removes the attribute
+    std::map<uint16_t, std::string> replacedTags;  // new values of attributes; an empty value removes the attribute
     uint32_t configVersion = 5;
     std::deque<Bytes> receivedRequests;
     std::vector<uint16_t> receivedOpcodes;
@@ -124,10 +124,10 @@ Orders& getTestOrders();
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
 inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid, or has failed
 
-// Registers the function that carries out a command, for example "property PATH". `word` is the first word of the
-// command, and `argument` is the rest of its line. The function returns the text of the reply. For an order, this is
-// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeTestCommand()
-// carries them out itself.
+// Registers the function that carries out a command (an order or a query), for example "property PATH". `word` is the
+// first word of the command, and `argument` is the rest of its line. The function returns the text of the reply. For an
+// order, this is DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function:
+// executeTestCommand() carries them out itself.
 using ControlFunction = std::string (*)(const std::string& argument);
 struct ControlCommand {
     ControlCommand(const char* word, ControlFunction function);

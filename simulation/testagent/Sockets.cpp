@@ -49,7 +49,8 @@ static void serveConnections(uint16_t port, void (*service)(const Connection& co
 
 static void sendBytes(const Connection& connection, const void* bytes, size_t size)
 {
-    // This socket is blocking, so send() sends all bytes unless the connection has ended. Then nobody waits for them.
+    // This socket is blocking, so send() sends all bytes. If it fails, the connection has ended, and nobody waits for
+    // the bytes.
     (void)!send(connection->get(), bytes, size, MSG_NOSIGNAL);
 }
 

@@ -1,5 +1,6 @@
-// Lets a sweep (Sweep.h) test what an operation does if one of its requests to an agent fails. The sweep treats these
-// requests as calls. The command of such a call is the opcode of the request.
+// A sweep is a test that repeats an operation, and each time makes a different call fail (see Sweep.h). With
+// AgentCalls, the requests to an agent fail instead of the calls to local adapters. Call::command is then the opcode of
+// the request.
 //
 //     sim::AgentCalls refused(agent);                      // the agent refuses a request with status 1
 //     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // the agent does not support the request

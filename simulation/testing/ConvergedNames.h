@@ -14,5 +14,5 @@ constexpr HBA_NAME ISCSI_FUNCTION = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}};
 // Functions of the newer converged adapter, which supports profiles.
 constexpr HBA_NAME ROCE_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x20}};
 constexpr HBA_NAME SRIOV_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x21}};  // on a 10GBASE-T port
-// The port of the Fibre Channel adapter.
+
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 1}};

@@ -1,4 +1,5 @@
-// The fixture of tests that manage the converged adapters of a remote host (simulation/scenarios/converged.tree):
+// The fixture of tests that manage the converged adapters of a remote host. These adapters are described in
+// simulation/scenarios/converged.tree. A test file uses the fixture like this:
 //
 //     // CTest runs this file on a simulated host: --scenario none --net cna=10.60.0.1
 //     class Channels : public ConvergedTest {
@@ -21,7 +22,7 @@
 
 constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // the initiator is already logged in
 constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // uses one-way CHAP
-constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";  // uses mutual CHAP; is not in the list of targets yet
+constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";  // uses mutual CHAP; not yet found by the initiator
 
 // Returns the agent that all tests of a file share.
 inline const sim::TestAgent& resetConvergedAgent(const std::string& network)

@@ -44,7 +44,6 @@ inline std::string formatHex(const HBA_NAME& name)
     return formatHex({reinterpret_cast<const char*>(name.wwn), sizeof name.wwn});
 }
 
-// Returns the number of sockets that this process has open.
 inline int countOpenSockets()
 {
     int count = 0;

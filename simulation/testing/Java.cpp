@@ -201,7 +201,6 @@ std::vector<std::string> FrontEnd::listCallsIntoJava()
     return calls;
 }
 
-// Makes a call from the next native method into Java fail.
 void FrontEnd::makeCallFail(int callNumber)
 {
     constexpr char ANY_MEMBER[] = "";

@@ -38,7 +38,8 @@ struct WritePlan {
 //   failure, the next call of the native method must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
-    constexpr size_t MAX_SIMILAR_CALLS = 3;  // saves time: of more equal calls, only three fail
+    // Saves time: if the native method repeats a call more than three times, only three of these calls fail.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
     // The native method first reads its arguments with getters, then makes the change, and then stores results with
     // setters. So if a getter fails, the native method must not make the change. If a setter fails, the change has

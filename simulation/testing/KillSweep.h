@@ -21,7 +21,7 @@
 //   first read the attributes. The status of the outcome is the status of this call.
 // - Faults that the test has injected are removed when the operation ends.
 // - If the operation repeats a call more than three times, its process is killed only at the first, the middle and the
-//   last of these calls. The plan can choose a smaller number.
+//   last of these calls. The plan can set a lower limit than three (maxSimilarCalls).
 #pragma once
 
 #include <sys/mman.h>
@@ -48,7 +48,7 @@ inline constexpr int READING_COMMANDS[] = {
     0x0E,   // status
     0x11,   // revision
     0x12,   // link status
-    0x17,   // memory or region
+    0x17,   // memory, or a region of the flash
     0x35,   // product data
     0x37,   // size of the event log
     0x38,   // event log
@@ -63,7 +63,7 @@ inline constexpr int READING_COMMANDS[] = {
     0x166,  // port types and speeds
     0x179,  // boot attributes
     0x1A4,  // profile of the PCI functions
-    0x1AB,  // object
+    0x1AB,  // object (a named file in the flash)
     0x1AD,  // list of objects
 };
 
@@ -130,8 +130,8 @@ inline uint32_t readAttributes(int board)
                                 reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-// Runs the operation, and kills its process before or after this call. Then runs the check of the plan in a new
-// process. Returns false without a check if the operation did not make the call this time. For example, an operation
+// Runs the operation, and kills its process before or after the call `tested`. Then runs the check of the plan in a new
+// process. Returns false without a check if the operation did not make this call this time. For example, an operation
 // that polls can need fewer polls than before.
 inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards, const TestedCall& tested,
                                          Kill kill)
@@ -164,12 +164,13 @@ inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<i
 
 }  // namespace sweeping
 
-// Runs a kill sweep: repeats the operation twice for each call with which it can change an adapter. The first time, its
-// process is killed before the call, and the second time after it. Then the check runs. Returns how often the check has
-// run. The test fails if the check has never run.
+// Runs a kill sweep: repeats the operation twice for each of its calls that can change an adapter. The first time, the
+// process is killed before the call, and the second time after the call. The check runs after each repetition. Returns
+// how often the check has run. The test fails if the check has never run.
 inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
 {
-    constexpr size_t MAX_SIMILAR_CALLS = 3;  // saves time: of more equal calls, only three are tested
+    // Saves time: if the operation repeats a call more than three times, only three of these calls are tested.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.maxSimilarCalls = std::min(plan.maxSimilarCalls, MAX_SIMILAR_CALLS);
 
     // First runs the operation without killing its process, to find its calls to adapters.

@@ -14,8 +14,8 @@
 namespace {
 
 // Returns the options for simhost that a test suite needs, or null if the suite runs on any host. A suite that is not
-// in the list of the build needs a simulated host without options. The name of a suite with parameters is
-// "PREFIX/NAME", "NAME/NUMBER" or "PREFIX/NAME/NUMBER".
+// in sim::SUITES needs a simulated host without options. The name of a suite with parameters is "PREFIX/NAME",
+// "NAME/NUMBER" or "PREFIX/NAME/NUMBER".
 const char* findHostOptions(std::string_view suite)
 {
     const std::string parts = "/" + std::string(suite) + "/";

@@ -18,8 +18,8 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         CnaAdapter& adapter = *m_CnaAdapterList.emplace_back(std::make_unique<CnaAdapter>(tags[i], m_pLog.get(), this));
         if (readsControllersBeforePorts) {
             adapter.GetProps();
-            // If the generation is unknown, the library determines it when it reads the functions. Only this step sets
-            // m_bMorvane.
+            // GetProps() has read the generation, but has not set m_bMorvane. The library sets m_bMorvane when it reads
+            // the functions, but only if the generation is unknown.
             adapter.m_bGenerationKnown = false;
             adapter.m_LastPropsTime = 0;  // lets the next refresh read the properties again: a test may change them
         }
@@ -102,7 +102,7 @@ RM_STATUS NIC::GetProps(bool)
     MAL_NicPhysicalProperties nic{};
     MAL_GetNicPhysicalProperties(m_PhysicalTag, &nic);
     if (!Convert::isValidMACAddress(nic.MACAddress))
-        return RM_STATUS_ERROR_MAL;  // without a reply of the service, the properties have their default values
+        return RM_STATUS_ERROR_MAL;  // an invalid address means that the service has not replied
 
     const auto fields = lockFields(m_pAdapter);
     // CnaAdapter::Init() needs this number to find the port of the function. Afterwards, the number does not change.

@@ -30,8 +30,8 @@ protected:
     }
     ~ModelTest() override { RizResetBoardMap(); }
 
-    // Builds the inventory and the model again, from the current adapters and the current tree. The calls for this are
-    // not recorded.
+    // Makes the library read all local adapters again, also the converged adapters in the simulated management service.
+    // Then clears the records of calls.
     void rebuildModel()
     {
         initializeLocalAdapters();

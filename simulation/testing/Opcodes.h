@@ -1,5 +1,6 @@
-// The opcodes of the requests to an agent, for the orders that tests send to the test agent. They are texts of
-// hexadecimal digits, because orders are texts too.
+// The opcodes of the requests that an agent receives. With an opcode, a test can order the test agent to refuse or
+// delay this request (see simulation/testagent/Orders.h). The opcodes are hexadecimal texts, because these orders are
+// texts.
 //
 // The product has its own list of these numbers. Tests must not use that list: then a wrong number would be on both
 // sides, and no test would fail.

@@ -50,7 +50,6 @@ bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOthe
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-// Runs adapterctl with these arguments, and returns its exit status.
 inline int runAdapterctl(const std::string& arguments)
 {
     return WEXITSTATUS(system((std::string(sim::BUILD_DIR) + "/bin/adapterctl " + arguments).c_str()));

@@ -11,10 +11,10 @@
 // All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
 // the check fails, the message names the call that had failed.
 //
-// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
-// other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
-// CallSource. In this example, requests to an agent fail. If the operation sends the same request more than 5 times,
-// only the first, the middle and the last of these requests fail, to save time:
+// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The option
+// `sources` can name other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h),
+// or any other CallSource. In this example, requests to an agent fail. If the operation sends the same request more
+// than 5 times, only the first, the middle and the last of these requests fail, to save time:
 //
 //     sim::AgentCalls requests(agent);
 //     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .maxSimilarCalls = 5});
@@ -43,7 +43,7 @@ class CallSource {
 public:
     virtual ~CallSource() = default;
 
-    virtual void clearCalls() = 0;                // forgets all recorded calls
+    virtual void clearCalls() = 0;
     virtual std::vector<Call> calls() const = 0;  // all calls since clearCalls(), in their order, including failed ones
     // Makes this call fail after it has succeeded `skip` times. If `lasting` is true, it also
     // fails each time after that.
@@ -54,7 +54,8 @@ public:
 // The calls to the driver library and the HBA API of this host, by all processes.
 class AdapterCalls : public CallSource {
 public:
-    // Returns the fault that is used when this call fails. The members board, call, command and skip are set later.
+    // A function that returns a fault to make this call fail. injectFailure() sets the members board, call, command and
+    // skip of the fault.
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = createGeneralFailure) : m_failure(std::move(failure)) {}
 
@@ -128,7 +129,6 @@ struct TestedCall {
     uint32_t callsBefore;  // number of equal calls that the operation makes before this one
 };
 
-// Returns the calls, each with the number of equal calls before it.
 inline std::vector<TestedCall> countEqualCallsBeforeEach(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> equalCalls;
@@ -156,8 +156,8 @@ inline void chooseCallsOfPhase(std::span<const TestedCall> phase, size_t maxCoun
     }
 }
 
-// Chooses the calls that shall fail. Equal calls are rare if the operation makes at most `maxCount` of them. All rare
-// calls shall fail, but only some of the frequent ones.
+// Chooses the calls that shall fail. A call is rare if the operation makes it at most `maxCount` times. All rare calls
+// shall fail, but only some of the frequent calls.
 //
 // An operation can have several phases with the same frequent call. For example, it sends 50 pieces of a file, restarts
 // the adapter, and sends 50 pieces of the next file. So each rare call, such as the restart, begins a new phase, and
@@ -209,8 +209,9 @@ inline std::vector<TestedCall> runOperationAndChooseCalls(const SweepPlan& plan,
     return chooseCallsToTest(countEqualCallsBeforeEach(calls), plan.maxSimilarCalls);
 }
 
-// Runs the operation, and makes this call fail. Then runs the check of the plan. Returns false without a check if the
-// operation did not make the call this time. For example, an operation that polls can need fewer polls than before.
+// Runs the operation, and makes the call `failing` fail. Then runs the check of the plan. Returns false without a check
+// if the operation did not make the call this time. For example, an operation that polls can need fewer polls than
+// before.
 inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source, const TestedCall& failing)
 {
     SCOPED_TRACE("with " + describe(failing) + " failing");

@@ -302,7 +302,7 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilCallIsMade();
 
-            // The child inherits a library that is already started. So the child can call the same function without
+            // The child inherits a library that is already started. So the child can also call useLibrary() without
             // starting the library, and can then end the library. After the end of the library, its calls must fail.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);

@@ -18,7 +18,6 @@ struct LibraryNames {
     const char* endFunction;
 };
 
-// Loads a library, and unloads it in the destructor.
 class Library {
 public:
     explicit Library(const LibraryNames& names) : m_names(names)

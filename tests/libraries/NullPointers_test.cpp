@@ -73,7 +73,7 @@ private:
     {
         return +[](Parameters...) {};
     }
-    // Returns the buffer of the current parameter.
+    // Returns the buffer of the parameter for which next() is creating the argument.
     template <typename Type>
     Type* createPointer(Type*) const
     {
@@ -140,8 +140,8 @@ public:
         return function && dladdr(function, &found) && strstr(found.dli_fname, m_file.c_str()) ? function : nullptr;
     }
 
-    // Starts everything that the functions of this library need. Many functions return before they use their pointers
-    // if the library is not running.
+    // Starts everything that the functions of this library need. If the library is not running, many functions return
+    // before they use their pointer arguments, and the test would not find their faults.
     void start() const
     {
         auto* const startAllHosts = find<decltype(RM_InitLib)>("RM_InitLib");
@@ -181,7 +181,7 @@ private:
 struct Progress {
     size_t function;  // index in FUNCTIONS
     int nullPointer;  // index of the pointer that is null, among the pointers of this function
-    int callCount;    // how many calls have been made
+    int callCount;
 };
 
 class NullPointers : public AdapterTest {
@@ -246,9 +246,9 @@ TEST_F(NullPointers, CrashNoFunction)
         progress = {};
 
         // A child process calls all functions, one after the other, and stores its position in `progress`, which is in
-        // shared memory. If a call ends this process, the test has failed. To find further faults, another child
-        // process then calls the same function with its next pointer as null, and continues from there. The loop also
-        // ends if a process has made no call at all, because the next process would not make any either.
+        // shared memory. If a call crashes this process, the test has failed. To find further faults, another child
+        // process then continues with the next pointer. The loop also ends if a process has made no call at all,
+        // because the next process would not make any either.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;

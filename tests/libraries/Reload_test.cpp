@@ -50,8 +50,8 @@ TEST_P(ReloadedLibrary, StillReportsPortEventsAfterItIsUnloaded)
                   RM_STATUS_OK);
     };
 
-    // The object of the class Library is destroyed at the end of its line, which unloads the library. If the callback
-    // is not called, the program waits in the last line until the test is cancelled.
+    // The temporary object Library(GetParam()) is destroyed at the end of its line, which unloads the library. If the
+    // library does not call the callback after that, isReported.wait() waits until the test is cancelled.
     constexpr int CELSIUS = 100;
     constexpr bool IS_OVERHEATED = true;
     ChildProcess program([&] {

@@ -14,8 +14,8 @@ TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
     ASSERT_EQ(BOE_ExecuteBatchJob(parentJob.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(parentJob.waitFor(BOE_CB_FWDL_START));
 
-    // While this job is running, the parent cannot start a job with another file of the same name. But a forked child
-    // can start this job, because it does not have the job of its parent. BOE_PreExecuteBatchJob() is sufficient to
+    // While parentJob is running, the parent cannot start a job with another file of the same name. But a forked child
+    // can start such a job, because parentJob does not exist in the child. BOE_PreExecuteBatchJob() is sufficient to
     // check this: it is refused like a start, but writes nothing to the port.
     const TestFolder secondFolder;
     const std::string otherFile = writeFirmwareFile(secondFolder, "14.2.0.2");

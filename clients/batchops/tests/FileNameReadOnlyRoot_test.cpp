@@ -40,8 +40,9 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     first.runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 
-    // While the first job is writing its file to a remote host, the second job cannot start. But a job that has only
-    // local ports can use the second file, because it uses no repository.
+    // While the first job is running, the second job cannot start, because the repository of the remote host can
+    // contain only one of their files. But a job that has only local ports can use the second file, because this host
+    // has no repository.
     first.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));

@@ -19,8 +19,8 @@ using testing::ElementsAre;
 
 constexpr char FIRST_VERSION[] = "14.2.0.1", SECOND_VERSION[] = "14.2.0.2", OLDER_VERSION[] = "13.0.0.1";
 
-// All files have the name "new.grp". The files of the first job are in `folder`, those of the second job in
-// `secondFolder`.
+// The firmware files in these tests all have the name "new.grp". If two jobs need different files, the file of the
+// second job is in `secondFolder`.
 class FileNames : public BatchTest {
 protected:
     void addLocalAndRemotePort(const Batch& batch) const
@@ -64,7 +64,8 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
     EXPECT_EQ(BOE_ExecuteBatchJob(second.id), BOE_RSLT_BUSY);
     EXPECT_EQ(second.addPort("other", OTHER_ADAPTER, agent.host()), BOE_RSLT_SUCCESS) << "this job has not started yet";
 
-    // A name without a directory means the file in the repository, which the first job is using. So this job can start.
+    // A name without a directory means the file that is already in the repository. So jobWithoutPath uses the same file
+    // as the first job, and can start.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     EXPECT_EQ(BOE_PreExecuteBatchJob(jobWithoutPath.id, WAIT), BOE_RSLT_SUCCESS);
@@ -97,9 +98,9 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);  // the host "late" has received one copy until now
 
-    // Two jobs write the same file at the same time. Neither of them may be refused as busy, because they do not
-    // replace each other's file. To ensure that they run at the same time, the callback of each job waits until both
-    // jobs have begun a download.
+    // Two jobs use the same firmware file at the same time. Neither of them may be refused as busy, because both need
+    // the same file in the repository. To ensure that they run at the same time, the callback of each job waits until
+    // both jobs have begun a download.
     const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());
@@ -174,8 +175,8 @@ TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
         if (!row.isInCallback)
             row.endJob(first.id);
 
-        // If the callback has ended the first job, this job releases the name only after the callback has returned. So
-        // the second job may have to try several times.
+        // If the callback has ended the first job, the first job releases its file name only after the callback has
+        // returned. So the second job may have to try several times.
         Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, SECOND_VERSION));
         second.addPort(BOE_LOCAL_HOST, localPort);
         BOE_RESULT result = BOE_PreExecuteBatchJob(second.id, WAIT);

@@ -22,15 +22,15 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutRepositoryReadsItsOwnFile)
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");
 
-    // The job tries to send the copy, and the agent refuses it. BOE_PreExecuteBatchJob() must not report this as a
-    // failure. The order "opcodes" returns the requests that the agent has received.
+    // The job tries to copy its file to the remote host, but the agent refuses the file. BOE_PreExecuteBatchJob() must
+    // not report this as a failure. The order "opcodes" returns the requests that the agent has received.
     agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
     Batch batch(BOE_JOB_FIRMWARE, path);
     batch.addPort("other", REMOTE_PORT, agent.host());
     ASSERT_EQ(BOE_PreExecuteBatchJob(batch.id, WAIT), BOE_RSLT_SUCCESS);
     ASSERT_THAT(agent.query("opcodes"), testing::HasSubstr(opcodes::SEND_FILE));
 
-    // The download succeeds nevertheless, and writes the newer version from the file of the remote host.
+    // The download succeeds nevertheless: the remote host uses its own file, and writes REMOTE_VERSION.
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents("other"), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), REMOTE_VERSION);

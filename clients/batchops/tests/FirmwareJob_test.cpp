@@ -53,7 +53,8 @@ protected:
     // Waits until the job is not running any more. The job must already have the port REMOTE_PORT of the host "other".
     static void waitUntilNotRunning(const Batch& job)
     {
-        // A running job accepts no ports. When the job accepts this port, nothing changes, because it has the port.
+        // A running job refuses all ports. When it has ended, it accepts this port. This changes nothing, because the
+        // job already has the port.
         while (job.addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)
             std::this_thread::sleep_for(10ms);
     }
@@ -67,7 +68,7 @@ protected:
 TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
 {
     // The job has four hosts:
-    //   - "mixed" has two ports, and one of them needs other firmware.
+    //   - "mixed" has two ports. The firmware file does not fit one of them, OTHER_ADAPTER.
     //   - "rebooting" runs new firmware only after a restart of the host.
     //   - "down" does not reply.
     //   - The local host works without a failure.
@@ -111,7 +112,7 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     //
     // The library asks an agent for the result of a download with the request TEST_RESULTS, because an agent runs a
     // download like a diagnostic test. The agent of "mixed" now always replies to this request that a second download
-    // is necessary, also for the port that needs other firmware.
+    // is necessary, even for OTHER_ADAPTER, which the firmware file does not fit.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
     rebooting.sendOrder(RUN_AT_ONCE);
@@ -168,13 +169,14 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
         EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), oldVersion);
     }
 
-    // The last job copies its file again, this time successfully. Then it can write the firmware.
+    // The job from the last round of the loop copies its file again, this time successfully. Then it can write the
+    // firmware.
     ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, WAIT), BOE_RSLT_SUCCESS);
     job->runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
-    // This job names its file without a directory, so it uses the file in the repository of the local host. The last
-    // job has imported its newer file into this repository.
+    // This job names its file without a directory, so it uses the file in the repository of the local host. The job
+    // above has imported its newer file into this repository.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutPath.runToEnd();

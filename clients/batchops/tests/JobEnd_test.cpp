@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --clock-speed 10
 //
-// The library or the process ends while a job writes firmware to the first of three adapters. This download must be
-// finished, and no other download must start.
+// The program calls RM_ExitLib() or ends while a job is writing firmware to the first of three adapters. This download
+// must be finished, and the downloads to the other two adapters must not start.
 #include "clients/batchops/tests/BatchTest.h"
 
 namespace {
@@ -46,9 +46,9 @@ protected:
 
 TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 {
-    // The job writes firmware to three adapters, and the library ends while the first adapter is being written. Only
-    // this download must be finished. EXPECT_EXIT() runs the job in a child process, and waits for the end of this
-    // process.
+    // The job writes firmware to three adapters, and the program calls RM_ExitLib() while the first adapter is being
+    // written. Only this download must be finished. EXPECT_EXIT() runs the job in a child process, and waits for the
+    // end of this process.
     const auto endLibraryAndProcess = [] {
         RM_ExitLib();
         _exit(0);

@@ -68,7 +68,8 @@ static void measureDownloads(benchmark::State& state)
     const Clock::time_point begin = Clock::now();
     for (auto _ : state)
         batch.runToEnd();
-    // If the free workers downloaded all the time, they would need the ideal time. So the best ratio is 1.
+    // The job would need the ideal time if all workers downloaded without a pause, except the worker that the silent
+    // host blocks. So the best ratio is 1.
     const auto idealTime = sum / (WORKERS - silentHosts);
     state.counters["real time / ideal time"] = (lastEnd - begin) / idealTime;
     RM_ExitLib();

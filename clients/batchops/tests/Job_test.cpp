@@ -1,7 +1,8 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests use parameter jobs without parameters. So the hosts and ports of the jobs need not exist.
+// The jobs in these tests set driver parameters, but their files contain no parameters. So the hosts and ports of the
+// jobs need not exist.
 #include <future>
 #include <random>
 
@@ -112,7 +113,7 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
     EXPECT_EQ(Batch(BOE_JOB_DRIVER_PARAMS, file).id, batch.id + 1);
 }
 
-// Makes four random calls for the job, with random pauses. The job is only cancelled or closed in the last two calls.
+// Makes four random calls for the job, with random pauses. The first two calls never cancel or close the job.
 // BOE_ResumeBatchJob is in the list twice, so it is called more often than BOE_PauseBatchJob.
 static void controlJobRandomly(uint32_t jobId, uint32_t seed)
 {
@@ -153,9 +154,9 @@ TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    // In the first row, the callback closes the job at the start of a port. A closed job does not report its end. In
-    // the second row, the callback starts the job again at the end of the first run, and closes it at the end of the
-    // second run.
+    // In the first row, the callback closes the job when the job begins to process a port. A closed job does not report
+    // its end. In the second row, the callback starts the job again at the end of the first run, and closes it at the
+    // end of the second run.
     const struct {
         BOE_CALLBACK_REASON closingReason;
         size_t expectedFinishedPorts;

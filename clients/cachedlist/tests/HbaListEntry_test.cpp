@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 2
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The list must notice changes of single fields of a port, such as the address of its host. Simulated adapters cannot
-// change these fields, so the tests use a scripted daemon.
+// The cached list of ports must notice changes of single fields of a port, such as the address of its host. Simulated
+// adapters cannot change these fields, so the tests use a scripted daemon.
 #include "clients/cachedlist/tests/ListTest.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 
@@ -13,8 +13,8 @@ using testing::IsEmpty;
 
 using Record = hba_discovery_info_V3;
 
-// A cached list that receives pushes from a scripted daemon. A port remains in the list even if discovery does not find
-// it any more, because the expiration time is HBALIST_EXPIRE_NEVER.
+// A cached list of ports, which is updated when a scripted daemon sends a new list (a push). A port remains in the
+// cached list even if discovery does not find it any more, because the expiration time is HBALIST_EXPIRE_NEVER.
 class Pushes : public testing::Test {
 protected:
     Pushes()
@@ -25,7 +25,7 @@ protected:
     ~Pushes() override { HBAList_TerminateEnum(); }
 
     // Pushes a list with these ports, and returns the types of the events that the callback then receives. Each push
-    // also reports the end of a directed update. The callback receives this event last, so the function waits for it.
+    // also causes the event HBALIST_DIRECTED_DONE. The callback receives this event last, so the function waits for it.
     std::vector<uint32_t> pushAndTakeEvents(std::vector<std::string> ports)
     {
         const size_t before = listener.count(HBALIST_DIRECTED_DONE);
@@ -37,7 +37,7 @@ protected:
             types.push_back(type);
         return types;
     }
-    // Like pushAndTakeEvents(), with the port of `record`.
+    // Like pushAndTakeEvents(), for a list with a single port, which `record` describes.
     std::vector<uint32_t> pushRecordAndTakeEvents() { return pushAndTakeEvents({bytesOf(record)}); }
 
     Record record{};

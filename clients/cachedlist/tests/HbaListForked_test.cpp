@@ -16,8 +16,8 @@ static void countAddedPort(uint32_t type, hbalist_entry_info*, void* ports)
         static_cast<std::counting_semaphore<>*>(ports)->release();
 }
 
-// This function runs in a child. It starts and ends the list twice. Each time, the callback must receive both ports. If
-// a port is missing, the child waits until it is killed.
+// This function runs in a child. It calls HBAList_EnumHbas() and HBAList_TerminateEnum() twice. Each time, the callback
+// must receive both ports. If a port is missing, the child waits until it is killed.
 static bool canReceivePortsTwice()
 {
     std::counting_semaphore<> ports(0);

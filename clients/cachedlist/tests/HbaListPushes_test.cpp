@@ -17,7 +17,7 @@ constexpr uint32_t SCHEDULED_CYCLE = DISC_REASON_EVERY;
 constexpr uint32_t REQUESTED_CYCLE = DISC_REASON_EVERY | DISC_REASON_FORCED;
 constexpr uint32_t PORT_UPDATE = DISC_REASON_EVERY | DISC_REASON_DIRECTED;
 
-// A cached list that receives pushes from a scripted daemon. It contains two ports.
+// A cached list of two ports, which is updated when a scripted daemon sends a new list (a push).
 class EndsOfRequests : public testing::Test {
 protected:
     using Types = std::vector<uint32_t>;
@@ -114,16 +114,16 @@ TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
 
 TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
 {
-    // After the removal of a host, the list requests a cycle, which must no longer find the ports of this host. The
-    // daemon refuses the request, because another cycle is already running. That cycle is not sufficient: it may have
-    // read the ports of the host before the removal.
+    // After the removal of a host, the library requests a discovery cycle, which must no longer find the ports of this
+    // host. The daemon refuses the request, because another cycle is already running. That cycle is not sufficient: it
+    // may have read the ports of the host before the removal.
     constexpr int CYCLE_REFUSED = 0, CYCLE_STARTED = 1;
     daemon.setReplyStatus(CYCLE_REFUSED);
     removeHost();
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
 
-    // The running cycle ends. The list must now repeat its request.
+    // The running cycle ends. The library must now repeat its request.
     daemon.setReplyStatus(CYCLE_STARTED);
     daemon.push(REQUESTED_CYCLE);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);

@@ -1,6 +1,6 @@
-// Measures two times:
-// - the time from a push of a scripted daemon until the cached list has processed it
-// - the time from the change of a link until the callback is called, with the real daemon
+// Measures two durations:
+// - from a push, in which a scripted daemon sends a new list of ports, until the library has updated its cached list
+// - from the change of a link until the callback is called, with the real daemon
 //
 // Run the benchmark on a simulated host:
 //
@@ -85,11 +85,11 @@ BENCHMARK(measureListUpdate)
     ->UseRealTime();
 
 // Measures the time from a change of a port's link until the callback is called. If the argument of the benchmark is 1,
-// the callback belongs to the cached list. If it is 0, the callback belongs to the discovery client.
+// this is the callback of HBAList_EnumHbas(). If it is 0, this is the callback of HBADisc_RegisterCallBack().
 static void measureLinkChange(benchmark::State& state)
 {
     const bool usesCachedList = state.range(0) != 0;
-    RM_InitLib();  // reads where the start script of the daemon is
+    RM_InitLib();  // sets the path of the script by which the client library starts the daemon
     if (usesCachedList) {
         HBAList_EnumHbas(countChangedPort, nullptr);
     } else {

@@ -18,7 +18,8 @@ constexpr size_t NO_EVENTS = 0;
 constexpr char REMOTE_HOST[] = "10.64.0.2";
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, NEW_TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 9}};
 
-// The list contains the ports of the local host, and those of a remote host with converged adapters.
+// In these tests, the cached list contains the ports of the local host, and those of a remote host with converged
+// adapters.
 class Changes : public ListTest {
 protected:
     // Returns an event of this type for each remote port.
@@ -63,7 +64,7 @@ TEST_F(Changes, AreReportedWithTheirTypes)
 {
     // Each row changes a part of a port. The callback must receive exactly the expected events, and the record of the
     // port must contain the change. In the commands of adapterctl, the first number is the board of the port.
-    // runCyclesAndTakeEvents() runs discovery cycles until the callback has received this number of events.
+    // runCyclesAndTakeEvents() runs discovery cycles until the callback has received the given number of events.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
@@ -239,8 +240,7 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     EXPECT_THAT(callbackV3.ports(), SizeIs(LOCAL_PORTS + REMOTE_PORTS));
     EXPECT_EQ(callbackV3.ports().at(ISCSI_FUNCTION).alias, "Host five");
 
-    // A callback of version 5 receives all ports. No port can be left out here, so the test only waits until all of
-    // them have arrived.
+    // A callback of version 5 must receive all ports, also the port of the host with an IPv6 address.
     HBAList_EnumHbasV5(Listener::callback, &callbackV5);
     EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, allPorts.size())) << "some ports are missing";
 

@@ -81,7 +81,7 @@ TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 
 TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
 {
-    // Each row sets an expiration time in seconds. The list must store the expected time in the settings.
+    // Each row sets an expiration time in seconds. The library must store the expected time in the settings.
     constexpr int32_t DEFAULT = 1800, MIN = 10;
     const struct {
         int32_t newTime, expectedTime;
@@ -105,7 +105,7 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
 
     // The settings contain two intervals. The fixture has set the interval of in-band cycles to 0, which means that
     // cycles run only on request. The test sets the interval of out-of-band cycles to 3 seconds. This is not allowed,
-    // so the list reports the default.
+    // so HBAList_GetOOBDiscoveryInterval() reports the default.
     constexpr uint32_t DEFAULT_INTERVAL = 45, DEFAULT_OOB_INTERVAL = 90, MIN_INTERVAL = 5;
     setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
     EXPECT_EQ(HBAList_GetDiscoveryInterval(), 0u);

@@ -101,7 +101,7 @@ TEST(ListRequests, OfTwoProcessesAreAllReportedAsFinished)
     sim::DaemonOnRequest::stop();
 }
 
-// Starts the management library, and a cached list that reports to the listener.
+// Starts the management library, and a cached list of ports, whose events the listener receives.
 static void startList(Listener& listener)
 {
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
@@ -110,9 +110,9 @@ static void startList(Listener& listener)
 
 TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater)
 {
-    // A client sleeps while a new daemon replaces the old daemon. Another process requests the only cycle of the new
-    // daemon. When the client wakes up, it registers with the new daemon. It must then receive the change that this
-    // cycle has found, although no further cycle follows.
+    // A client sleeps while a new daemon replaces the old daemon. Another process requests the only discovery cycle of
+    // the new daemon. When the client wakes up, it registers with the new daemon. It must then receive the change that
+    // this cycle has found, although no further cycle follows.
 
     // The client receives both ports of this host, and then sleeps.
     const sim::DaemonOnRequest daemon;

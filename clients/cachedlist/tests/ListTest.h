@@ -1,5 +1,5 @@
-// The fixture for tests of the cached list. It uses the real client library, and a real daemon that runs discovery
-// cycles only on request.
+// The fixture for tests of the cached list of ports (see clients/cachedlist/HbaList.h). It uses the real client
+// library, and a real daemon that runs discovery cycles only on request.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -85,8 +85,8 @@ struct ReportedPort {
     std::string alias;
 };
 
-// Receives the callbacks of the cached list. It records the events, and keeps the ports that have been added and not
-// removed. The callback also checks that no port is added twice, and that other events concern a port of the list.
+// Records the events of the cached list, and keeps the ports that have been added and not removed. The callback also
+// checks that no port is added twice, and that all other events concern a port that has been added.
 class Listener {
 public:
     using Event = std::pair<uint32_t, HBA_NAME>;
@@ -187,8 +187,8 @@ protected:
         return mainListener.takeEvents();
     }
 
-    // Starts the list, adds the remote host if the text is not empty, and runs cycles. Checks that the list then has
-    // this number of ports.
+    // Starts the cached list, adds the remote host `host` if this text is not empty, and runs discovery cycles. Checks
+    // that the list then contains this number of ports.
     void startAndCheckPortCount(size_t ports, std::string host = "")
     {
         HBAList_EnumHbasV5(Listener::callback, &mainListener);

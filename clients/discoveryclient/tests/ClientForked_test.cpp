@@ -31,7 +31,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
         callbackMayReturn.wait();
         Callbacks::callback(reason, callbacks);
     };
-    constexpr uint32_t REASON_OF_FIRST_CYCLE = REQUESTED_CYCLE_WITH_CHANGE;  // the first cycle has already ended
+    // A reason other than 0 tells the client that the first discovery cycle of the daemon has already ended.
+    constexpr uint32_t REASON_OF_FIRST_CYCLE = REQUESTED_CYCLE_WITH_CHANGE;
     ScriptedDaemon daemon({portBytes(1)}, REASON_OF_FIRST_CYCLE);
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
@@ -69,15 +70,17 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent is not affected by its children: it continues its iteration. When the test lets the slow callback
-    // continue, this callback records the old ports 2 and 3. Then the parent receives the new list with port 4.
+    // The parent is not affected by its children: it continues its iteration. Its callback is still waiting in its
+    // first call, for the push with the ports 2 and 3. After the test has let this call continue, the callback must
+    // also receive the push with port 4.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
     std::vector<int> reportedPorts;
     while (reportedPorts != std::vector{4})
         reportedPorts = m_callbacks.takeCalls(1).back().ports;
 
-    // First the parent has registered, and then the second child. Only this child has ended its registration.
+    // The parent has registered. After that, the second child has registered, and ended its registration. The first
+    // child has sent no request.
     EXPECT_EQ(takeRequestNames(daemon, 3), (Requests{"REGISTER", "REGISTER", "UNREGISTER"}));
 }
 
@@ -128,9 +131,9 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     pushes.join();
 }
 
-// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. The two
-// requests show the test when the client registers: this must happen after the start, and so between the two requests.
-// Returns true if the client could start.
+// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. The
+// client must register with the daemon only after its start. So the test checks that the daemon receives the
+// registration between the requests for the two cycles. Returns true if the client could start.
 static bool startClientAndRequestCycles()
 {
     Callbacks callbacks;

@@ -108,8 +108,8 @@ protected:
     ~ClientTest() override { HBADisc_Terminate(); }
 
     // Ends the client, and starts it again with a callback that has this mask. Returns when the daemon has accepted the
-    // registration. The client counts the first push after that as the reply to HBADisc_Startup(). So the reason of the
-    // callback for this push can contain DISC_REASON_FORCED.
+    // registration. The client treats the next push as the reply to HBADisc_Startup(), and reports it as
+    // DISC_REASON_FORCED if the mask allows this.
     void restartClient(ScriptedDaemon& daemon, uint32_t mask)
     {
         HBADisc_Terminate();

@@ -13,7 +13,7 @@ namespace {
 
 class ClientThread : public ClientTest {};
 
-// Requests that the client sends before a push.
+// What the client requests before the daemon sends a push. A directed update reads a single port again.
 enum Request { NO_REQUEST = 0, CYCLE = 1, DIRECTED_UPDATE = 2, BOTH = CYCLE | DIRECTED_UPDATE };
 
 void sendRequests(Request requests)
@@ -35,8 +35,8 @@ const char* nameOf(Request requests)
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
     // In each row, the client registers a callback with this mask, sends these requests, and then receives a push with
-    // this reason. The callback must be called with the expected reason, or not at all. If this reason contains neither
-    // FORCED nor CHANGED, it always contains EVERY, whatever the mask is.
+    // the reason pushReason. The callback must be called with expectedReason, or not at all. If expectedReason contains
+    // neither FORCED nor CHANGED, it always contains EVERY, whatever the mask is.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -47,7 +47,8 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         uint32_t pushReason;
         uint32_t expectedReason;
     } rows[] = {
-        // Without a request, a callback with this mask receives changes and the ends of directed updates.
+        // Without a request, a callback with this mask receives changes, and the ends of updates of a single port
+        // (DIRECTED).
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED, CHANGED},
         {ALL_BUT_EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
@@ -81,20 +82,22 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {CHANGED, CYCLE, EVERY | FORCED | CHANGED, CHANGED},
         {CHANGED, DIRECTED_UPDATE, EVERY | DIRECTED, NO_CALLBACK},
 
-        // A callback that wants only directed updates also receives changes.
+        // If the mask contains only DIRECTED, the callback receives not only the ends of directed updates, but also
+        // changes.
         {DIRECTED, NO_REQUEST, EVERY | CHANGED, CHANGED},
         {DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | DIRECTED},
         {DIRECTED, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
-        // The next push counts as the reply to a request, even if it does not belong to a directed update.
+        // The first push after the request for a directed update counts as the reply, even if its reason is not
+        // DIRECTED.
         {DIRECTED, DIRECTED_UPDATE, EVERY, EVERY},
 
-        // With EVERY in the mask, the end of a request is also reported as FORCED. Without a request, it is not.
+        // With EVERY in the mask, the end of a directed update is also reported as FORCED, but only if this client has
+        // requested the update.
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
-        // The end of a directed update is not reported as FORCED if another client has requested the update, or if this
-        // client is still waiting for the end of its requested cycle. If a push reports both ends, FORCED belongs to
-        // the cycle.
+        // The end of a directed update is not reported as FORCED in two cases: another client has requested the update,
+        // or this client is also waiting for a requested cycle, which is still running.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},
@@ -201,8 +204,8 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
-    // A third daemon starts. The client is not waiting for a cycle now, but it also reports the first push of this
-    // daemon as FORCED, as the comment at the beginning says.
+    // A third daemon starts. The client always reports the first push of a new daemon as FORCED, even if it is not
+    // waiting for a cycle.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
@@ -214,9 +217,9 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 
 TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 {
-    // A client requests a cycle or an update from a new daemon before it has registered there. So the daemon cannot
-    // report the end of the request to this client. The test causes this situation by a callback that does not return
-    // in time.
+    // A client requests a cycle or an update from a new daemon before it has registered there. The daemon may then
+    // finish the request without a push to this client. The client must nevertheless report the end of the request to
+    // its callback. The test causes this situation by a callback that does not return in time.
     static std::atomic<bool> isCallbackHeld;
     const auto heldCallback = [](uint32_t reason, void* callbacks) {
         Callbacks::callback(reason, callbacks);
@@ -246,17 +249,17 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         isCallbackHeld.notify_all();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
-        // The client treats the first push of each new daemon as the reply to a request, so that it uses the new list
-        // even if the daemon reports no change. It reports this push as FORCED, even if the program has not sent a
-        // request. After a directed update, it must also report DIRECTED.
+        // The callback must receive the first push of a new daemon as FORCED, even without a request. After the request
+        // for a directed update, the reason must also contain DIRECTED.
         daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
         const uint32_t expectedReason =
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
         EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
-        // The new daemon may have finished the request before the client was registered there. The client would then
-        // never learn of the end of its request. So if there was a request, the client must start a cycle right after
-        // its registration. If there was none, it must send nothing until HBADisc_Terminate() ends the registration.
+        // The client has sent its request before its registration. If the daemon has also finished the request before
+        // that, it may never send another push. So the client must request a cycle right after its registration, which
+        // causes a push. Without an earlier request, the client must send nothing until HBADisc_Terminate() ends the
+        // registration.
         HBADisc_Terminate();
         EXPECT_EQ(takeRequestNames(*daemon, 2),
                   (std::vector<std::string>{"REGISTER", request == NO_REQUEST ? "UNREGISTER" : "START_CYCLE"}));
@@ -322,7 +325,8 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
         lateStart.join();
     };
 
-    // This thread also starts the client, and so receives a newer list (port 2) before the late reply (port 1).
+    // While the thread `lateStart` is waiting for the late reply (port 1), the main thread also starts the client, and
+    // receives a newer list (port 2).
     std::thread lateStart = startWithLateReply();
     daemon.setPorts({portBytes(2)});
     EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
@@ -364,7 +368,7 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
     // The daemon closes the connection in the middle of each push. The client must register again, and keep its list.
     int registrations = 1;  // restartClient() has registered the client once
     const size_t incompleteSizes[] = {
-        2,                              // ends in the reason
+        2,                              // ends in the first number, the reason of the push
         4,                              // ends before the number of ports
         HEADER_SIZE,                    // ends before the first port
         HEADER_SIZE + PORT_SIZE + 100,  // ends in the second port
@@ -462,8 +466,8 @@ TEST_F(ClientThread, HasAtMost64Registrations)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
     // The daemon accepts all 65 registrations, but the client closes the last one. So each push must cause 64
-    // callbacks. takeCalls() returns as soon as there are 64 calls, and so could miss a 65th call that comes a moment
-    // later. The second push shows such a call, because takeCalls() then returns it, too.
+    // callbacks. takeCalls() returns as soon as there are 64 calls. If a push causes a 65th call a moment later, one of
+    // the next calls of takeCalls() returns it.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));

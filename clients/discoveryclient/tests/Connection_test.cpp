@@ -49,7 +49,7 @@ protected:
         ASSERT_TRUE(replaceFile(START_VAREZUDEROZUV, script, 0755));
         unlink(START_COUNT_FILE);
     }
-    // Returns the command that starts a daemon with one port. The WWPN of the port ends with the number.
+    // Returns the command that starts a daemon with one port. The WWPN of this port ends with the number `port`.
     static std::string commandForDaemonWithPort(int port)
     {
         return std::string(sim::BUILD_DIR) + "/tests/fakediscovery/varezuderozuv " + std::to_string(port) + " &\n";
@@ -148,8 +148,8 @@ static bool makePrivateTmp()
     return unshare(CLONE_NEWNS) == 0 && mount("none", "/tmp", "tmpfs", 0, nullptr) == 0;
 }
 
-// Returns whether the client receives the list of one port from the daemon, although the socket in /tmp belongs to
-// another user.
+// Returns whether the client receives the daemon's list, which contains one port. The client must find the daemon
+// although another user's socket has the path of the daemon's socket.
 static bool canReachDaemon()
 {
     const BusySocketOfOtherUser otherSocket;  // occupies the path of the daemon's socket in /tmp
@@ -190,9 +190,9 @@ TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(runInOtherProcess([] {
-        // The search reads /proc. This process gets a /proc of its own, and counts how often the client opens /proc.
-        // After a failed search, the client does not search again for 5 seconds. On a slow machine, the 100 attempts
-        // can take longer than that, so the test accepts a few searches.
+        // The client reads /proc when it searches for the process of the daemon. This process gets a /proc of its own,
+        // and counts how often the client opens /proc. After a failed search, the client does not search again for 5
+        // seconds. On a slow machine, the 100 attempts can take longer than that, so the test accepts a few searches.
         constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
         const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||

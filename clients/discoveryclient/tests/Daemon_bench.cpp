@@ -59,9 +59,9 @@ public:
         m_callbackCount = 0;
     }
 
-    // Starts a cycle, and waits until all clients have called their callbacks after the last change of the link.
-    // Returns false after 5 seconds. This is less than the time after which the daemon disconnects a client that does
-    // not read.
+    // Starts a discovery cycle, which finds the change of changeLink(), and waits until all clients have reported this
+    // change to their callbacks. Returns false after 5 seconds. This is less than the time after which the daemon
+    // disconnects a client that does not read.
     bool waitForCallbacks()
     {
         constexpr int ALL_BOARDS = -1;
@@ -86,8 +86,8 @@ public:
         }
     }
 
-    // Returns the time since the end of the cycle. This process does not notice the end of the cycle. But it can read
-    // the time of the last call to an adapter, which happens shortly before the end.
+    // Returns the approximate time since the end of the discovery cycle. This process is not notified of the end of a
+    // cycle. So the function uses the last call to an adapter, which happens shortly before the end.
     Clock::duration timeSinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
 
 private:
@@ -111,8 +111,8 @@ private:
 };
 }  // namespace
 
-// Measures the time from a change of a port's link until all clients have called their callbacks. The counter shows how
-// much of this time has passed after the end of the discovery cycle.
+// Measures the time from a change of a port's link until all clients have called their callbacks. The counter "ms after
+// the last adapter call" shows how much of this time has passed after the end of the discovery cycle.
 //
 // The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
 static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)

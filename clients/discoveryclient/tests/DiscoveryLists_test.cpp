@@ -197,9 +197,9 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five
     // ports.
     //
-    // This callback only counts its calls, because a callback that lists the ports would begin another iteration. It
-    // replaces the callback that restartClient() has registered. But both registrations remain, so the push causes two
-    // calls.
+    // This callback only counts its calls, because a callback that lists the ports would begin another iteration.
+    // restartClient() has already registered another callback, which countCallback replaces. But the client keeps both
+    // registrations with the daemon, and calls countCallback once for each of them.
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
@@ -267,8 +267,8 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
     ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), NEXT_PORT_FOUND);
     EXPECT_EQ(longInfo.proxyHost, expectedAddress);
 
-    // Port 3 has no host address, because the IP address of its host is missing. Port 4 keeps the address of its IPv4
-    // host.
+    // For port 3, the daemon has not sent the IP address of the host, so proxyHost must be empty. For port 4, proxyHost
+    // must be the address that the daemon has sent.
     ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "without its IP address, the host cannot have an address";
     ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);

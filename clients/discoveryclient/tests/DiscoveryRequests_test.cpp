@@ -180,7 +180,7 @@ TEST(DiscoveryRequests, EachStartReadsLogSettingsAgain)
         replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", row.logMode);
         replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", row.logPath);
         for (const char* log : {LOG_FILE1, LOG_FILE2})
-            std::ofstream emptyFile(log);  // removes the lines of the row above
+            std::ofstream emptyFile(log);  // empties the log, which may contain lines of the previous row
         ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         std::vector<std::string> logs;
         for (const char* log : {LOG_FILE1, LOG_FILE2})

@@ -93,8 +93,8 @@ public:
     // The time limit of all functions that wait. It is only reached if a test fails.
     static constexpr std::chrono::minutes PATIENCE{5};
 
-    // The reason (HbaDiscReason flags) is sent with each list that a client requests. 0 means that the first discovery
-    // cycle is still running.
+    // `reason` (HbaDiscReason flags) describes the last event of discovery. The daemon sends it with each list that a
+    // client requests. 0 means that the first discovery cycle is still running.
     explicit ScriptedDaemon(std::vector<std::string> ports = {}, uint32_t reason = 0)
         : m_ports(std::move(ports)), m_reason(reason)
     {
@@ -252,8 +252,8 @@ private:
                code == REMOVE_CIM_HOST;
     }
 
-    // Carries out a request. The connection is closed afterwards, with two exceptions: it belongs to a registration, or
-    // its client must wait for the list until the test calls sendHeldList() (see holdNextList()).
+    // Carries out a request. Afterwards, the connection is closed, with two exceptions: the connection of a registered
+    // client stays open for pushes, and a client that requests a held list must wait for it (see holdNextList()).
     void reply(Descriptor connection, int32_t code, const std::string& fields)
     {
         if (code == GET_LIST && std::exchange(m_isNextListHeld, false)) {
@@ -298,7 +298,7 @@ private:
     Descriptor m_listener;
     std::mutex m_lock;
     std::condition_variable m_change;
-    std::vector<std::string> m_ports;  // the record of each port, with the records that belong to the port
+    std::vector<std::string> m_ports;  // for each port: its record, and the records of its targets, virtual ports etc.
     std::vector<std::string> m_requests;
     const uint32_t m_reason;
     std::map<uint64_t, Descriptor> m_registrations;  // the key is the id of the registration

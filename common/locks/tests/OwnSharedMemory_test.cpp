@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The files that the library needs: the holders' file (see SemaphoresHolders.h), and the semaphores of the ports
+// The files that the library needs: the port holders' file (see SemaphoresHolders.h), and the semaphores of the ports
 constexpr char HOLDERS_FILE[] = "/dev/shm/RizHbaSem_holders";
 constexpr char SEMAPHORE_OF_PORT_0[] = "/dev/shm/sem.RizHbaSem_000";
 const std::vector<std::string> LIBRARY_FILES = {
@@ -98,8 +98,9 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
-    // Root has a file that all users can write. One of the other user's files in the table is a hard link to this file.
-    // It belongs to root, but root must replace it too, because the other user can truncate it.
+    // Root has a file that all users can write. In one row of FILES_OF_OTHER_USER, the other user creates a hard link
+    // to this file. So the file under the new name belongs to root, but root must replace it too, because the other
+    // user can truncate it.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FILES_OF_OTHER_USER) {
@@ -142,9 +143,9 @@ TEST(OwnSharedMemory, DoesNotUseFilesOfOtherUsersThatCannotBeReplaced)
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
 
-    // Root cannot open all semaphores. PORT_0 cannot be used, because its semaphore cannot be replaced. For the other
-    // ports, their semaphores are sufficient. The holders' file, which contains an additional lock for each port, is
-    // not necessary.
+    // Root cannot open all semaphores. PORT_0 cannot be used, because its semaphore cannot be replaced. The other ports
+    // can be used. The port holders' file, which contains an additional lock for each port, cannot be replaced either,
+    // but the semaphores of these ports are sufficient.
     ChildProcess root([] {
         EXPECT_FALSE(openSemaphores());
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR);
@@ -161,12 +162,12 @@ TEST(OwnSharedMemory, DoesNotUseFilesOfOtherUsersThatCannotBeReplaced)
 
 TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
 {
-    // The holders' file is removed after the semaphores have been opened. So this process has to create the file when
-    // it acquires a port.
+    // The port holders' file is removed after the semaphores have been opened. So this process has to create the file
+    // when it acquires a port.
     ASSERT_TRUE(openSemaphores());
     std::filesystem::remove(HOLDERS_FILE);
     {
-        // Each process holds this lock while it creates the holders' file.
+        // Each process holds this lock while it creates the port holders' file.
         const RootLock creatingProcess("shm", 0s);
         ASSERT_TRUE(creatingProcess);
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);

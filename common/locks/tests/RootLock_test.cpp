@@ -83,8 +83,8 @@ static void addKeys(const std::string& file, const std::string& prefix, int coun
 
 TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
-    // Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the
-    // loss of a change.
+    // Another user locks the settings file all the time, and root does not wait for him. So only RootLock, a second
+    // lock that no other user can acquire, prevents the loss of a change.
 
     constexpr int PROCESSES = 4, KEYS = 25;  // each process adds 25 keys
     const TestFolder folder;

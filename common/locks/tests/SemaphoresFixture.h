@@ -1,4 +1,4 @@
-// A fixture with a table of three ports, and a class for other processes that hold ports.
+// A fixture with a table of three ports, and a class for other processes that acquire the semaphores of ports.
 #pragma once
 
 #include <fcntl.h>
@@ -22,7 +22,6 @@ inline constexpr SemaphorePort PORT_2 = {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2};
 // this table with its board number.
 inline constexpr SemaphorePort PORTS[] = {PORT_2, PORT_0, PORT_1};
 
-// These functions return whether the call has succeeded.
 inline bool acquire(const SemaphorePort& port)
 {
     return acquireHbaSemaphoreByBoardNumber(port.board) == RM_STATUS_OK;

@@ -79,7 +79,7 @@ struct Waiters {
 
 TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 {
-    // The holders' file contains a lock for each port. Acquiring any port opens this file, so the forked processes
+    // The port holders' file contains a lock for each port. Acquiring any port opens this file, so the forked processes
     // inherit an open file. They must not use it, because they would share the locks of this process.
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     for (int round = 0; round < 20; ++round) {
@@ -107,9 +107,9 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 
 TEST_F(SemaphoresHolders, ProcessesThatReplaceFilesOfOtherUsersNeverHoldAPortTogether)
 {
-    // The holders' file contains a lock for each port. This file and the semaphore of the port belong to another user.
-    // When a process opens the semaphores of its ports, it replaces these files by its own. The eight processes of
-    // Waiters do this at the same time, and then acquire the port. A process is not counted if another one held the
+    // The port holders' file contains a lock for each port. This file and the semaphore of the port belong to another
+    // user. When a process opens the semaphores of its ports, it replaces these files by its own. The eight processes
+    // of Waiters do this at the same time, and then acquire the port. A process is not counted if another one held the
     // port together with it.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
@@ -157,7 +157,7 @@ TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
     for (int round = 0; round < ROUNDS; ++round) {
         SCOPED_TRACE(round);
 
-        // Start one busy process, and in each second round also another one. Wait until the port has been used twice.
+        // Start one busy process, and in every other round also a second one. Wait until the port has been used twice.
         const int countBefore = use.count;
         std::vector<pid_t> processes = {startBusyProcess(0, use)};
         if (round % 2 == 1)

@@ -22,7 +22,7 @@ protected:
     }
     ~SemaphoresMarks() override { setPortRecoveryFunction(nullptr); }
 
-    // The board number and the marks of each call of this function
+    // The board number and the marks of each call of the recovery function
     using FoundMarks = std::vector<std::pair<int, int>>;
     static inline FoundMarks foundMarks;
 };
@@ -60,7 +60,8 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_0.board, IN_LOOPBACK | RESET_DUE}}));
 
-    // The function that the library calls now clears the remaining mark, before this process can use the port.
+    // From now on, the recovery function clears all marks. So the remaining mark is cleared before this process can use
+    // the port.
     setPortRecoveryFunction([](int board, uint8_t marks) { clearCrashRecoveryMarks(board, marks); });
     const AdapterLock lock(PORT_0.board);
     EXPECT_EQ(readCrashRecoveryMarks(PORT_0.board), 0);
@@ -68,13 +69,12 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 
 TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 {
-    // Mark a port.
     {
         const AdapterLock lock(PORT_2.board);
         addCrashRecoveryMarks(PORT_2.board, IN_LINK_TEST);
     }
 
-    // The holders' file has a slot for each board number. Older versions of the library clear the second byte of a
+    // The port holders' file has a slot for each board number. Older versions of the library clear the second byte of a
     // slot, so the marks must not be there.
     constexpr size_t SLOT_SIZE = 12, MARKS_OFFSET = 2, SIZE_LIMIT = 1 << 20;
     std::string file;
@@ -90,8 +90,9 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    // When a thread acquires a port that has a mark, the library calls a function of the fixture. This function adds
-    // the port to foundMarks. So this list shows in which order the ports were acquired.
+    // A mark is a note on a port, for the next process that acquires the port. When a thread acquires a port with a
+    // mark, the library calls a function of the fixture, which adds the port to foundMarks. So this list shows in which
+    // order the ports were acquired.
 
     // PORT_1 and PORT_2 belong to the same adapter. Add a mark to both ports.
     {

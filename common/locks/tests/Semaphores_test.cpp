@@ -46,8 +46,8 @@ TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 
 TEST_F(Semaphores, RefusesUnknownPorts)
 {
-    // The table of this test has the boards 0 to 2, and 255 is the largest board number that a port can have. The
-    // status of releaseHbaSemaphoreByBoardNumber() distinguishes missing boards from impossible numbers.
+    // The fixture has ports with the board numbers 0 to 2, and 255 is the largest board number that a port can have.
+    // The status of releaseHbaSemaphoreByBoardNumber() distinguishes missing boards from impossible numbers.
     static constexpr struct {
         int board;
         RM_STATUS releaseStatus;
@@ -75,7 +75,6 @@ TEST_F(Semaphores, RefusesUnknownPorts)
 
 TEST_F(Semaphores, ReportsBusyIfAnotherProcessHoldsThePort)
 {
-    // Another process acquires the port, and releases it before it ends.
     OtherProcess other([] { return acquire(PORT_0); }, /* beforeExit */ [] { release(PORT_0); });
 
     // This process waits for the port for 3 seconds, and then gives up. Another port is free.
@@ -125,13 +124,13 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
     // This thread acquires the adapter again, but not the semaphore of PORT_1, which still lacks its board number. So
-    // the library stores for this thread that it must not release this semaphore. Normally, the thread's next release
-    // clears this entry. But here, another thread releases the adapter, and the entry remains.
+    // the library notes that this thread must not release the semaphore of PORT_1. Normally, the next release by this
+    // thread removes the note. But here, another thread releases the adapter, and the note remains.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
 
     // PORT_1 gets its board number back. This thread can now acquire the semaphore of PORT_1, and must also release it,
-    // despite the old entry.
+    // despite the old note.
     hasLostBoardNumber = false;
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -139,15 +138,15 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // A killed process leaves a flag in the holders' file, which says that it has taken the semaphore. Then the
+    // A killed process leaves a flag in the port holders' file, which says that it has taken the semaphore. Then the
     // semaphore is removed, and openSemaphores() creates a new one. The flag must not be used for the new semaphore.
     OtherProcess([] { return acquire(PORT_0); }).kill();
     sem_unlink(SEMAPHORE_OF_PORT_0);
     openSemaphores();
 
-    // A program without our library takes the new semaphore, and sets no flag. So the port stays busy, even after the
-    // program has been killed. The first failed attempt to acquire the port must not leave a flag either. Otherwise the
-    // second attempt would succeed.
+    // Another program, which does not use our library, takes the new semaphore. So it sets no flag in the port holders'
+    // file, and the port stays busy, even after the program has been killed. The first failed attempt to acquire the
+    // port must not leave a flag either. Otherwise the second attempt would succeed.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_0.board), RM_STATUS_ERROR_HBA_BUSY);
@@ -159,17 +158,17 @@ TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 
 TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 {
-    // Another program has taken the semaphore of the port. A first thread of this process waits for it, and meanwhile
-    // holds the lock of the port in the holders' file.
+    // Another program has taken the semaphore of the port. A first thread of this process waits for the semaphore.
+    // Meanwhile, it holds the additional lock that the port holders' file contains for this port.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
     const auto waitWithTwoThreads = [] {
         const std::jthread first([] { EXPECT_FALSE(AdapterLock(PORT_0.board)); });
         std::this_thread::sleep_for(1s);
 
-        // This thread waits 2 seconds for the lock, until the first thread gives up, and then for the semaphore. Its
-        // limit of 3 seconds must include both waits. So everything takes 4 seconds. If each wait had its own limit, it
-        // would take 6 seconds.
+        // This thread starts 1 second after the first one. It waits 2 seconds for the lock, until the first thread
+        // gives up, and then 1 second for the semaphore, because its limit of 3 seconds must include both waits. So
+        // everything takes 4 seconds. If each wait had its own limit, it would take 6 seconds.
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     };
     EXPECT_TRUE(canBeDoneWithin(5500ms, waitWithTwoThreads));
@@ -197,15 +196,16 @@ TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The holders' file contains an additional lock for each port. The kernel releases this lock if a process dies, but
-    // it does not release the semaphore. The file also contains the marks of the ports (see SemaphoresMarks.h).
+    // The port holders' file contains an additional lock for each port. The kernel releases this lock if a process
+    // dies, but it does not release the semaphore. The file also contains the marks of the ports, which say what must
+    // be repaired after a process has died (see SemaphoresMarks.h).
     //
-    // This process opens the holders' file. Then the file gets another owner, so that this process must not use it any
-    // more.
+    // This process opens the port holders' file. Then the file gets another owner, so that this process must not use it
+    // any more.
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
 
-    // Root cannot replace the holders' file either: this needs a lock file, and a directory has taken its name.
+    // Root cannot replace the port holders' file either: this needs a lock file, and a directory has taken its name.
     constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
     std::filesystem::remove(LOCK_FILE);
     std::filesystem::create_directory(LOCK_FILE);
@@ -218,7 +218,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // Now the holders' file can be created again. So a port is free again after its holder has been killed.
+    // Now the port holders' file can be created again. So a port is free again after its holder has been killed.
     std::filesystem::remove(LOCK_FILE);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([] { return acquire(PORT_0); }).kill();
@@ -228,7 +228,8 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
 {
     // A service can fork processes that are not root. They inherit the open semaphores of the service, but cannot open
-    // the holders' file. For them, acquiring a port succeeds without taking the semaphore.
+    // the port holders' file. For them, acquiring a port succeeds without taking the semaphore, because they cannot
+    // send commands that change an adapter.
 
     const auto acquireAsUser = [](uid_t real, uid_t effective, uid_t saved) {
         return setresuid(real, effective, saved) == 0 && acquire(PORT_0);
@@ -237,7 +238,7 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         uid_t real, effective, saved;
         const char* counts;
     } ROWS[] = {
-        // This process cannot become root again.
+        // This process cannot become root again, so it takes no semaphore.
         {USER, USER, USER, ALL_FREE},
         // These processes can become root again.
         {ROOT, USER, ROOT, PORT_0_TAKEN},
@@ -253,9 +254,9 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // This process holds the port, but the holders' file, which shows this, is missing. A process that is not root must
-    // neither create the file nor wait for the semaphore. Its call succeeds, and the semaphore of this process remains
-    // taken.
+    // This process holds the port, but the port holders' file, which shows this, is missing. A process that is not root
+    // must neither create the file nor wait for the semaphore. Its call succeeds, and the semaphore of this process
+    // remains taken.
     const AdapterLock lock(PORT_0.board);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).finish();
@@ -298,8 +299,8 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
 
 TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 {
-    // The holders' file is missing, in which each process locks a byte for each port that it holds. This process has
-    // the lock that is necessary to create the file.
+    // The port holders' file is missing, and acquire() must create it. This process has the lock that is necessary to
+    // create the file.
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     std::optional<RootLock> lockForCreation(std::in_place, "shm", 3s);
 
@@ -314,7 +315,8 @@ TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
     const auto waitForAcquireCall = [&] { acquireCall.wait(); };
     OtherProcess service(callAcquireAndGiveUpRoot, /* beforeExit */ waitForAcquireCall);
 
-    // Now the call can continue. The service is no longer root, so the call must not take the semaphore of the port.
+    // Release the lock, so that acquire() can continue. The service is no longer root, so acquire() must not take the
+    // semaphore of the port.
     lockForCreation.reset();
     service.finish();
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -322,8 +324,8 @@ TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 
 TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
 {
-    // A daemon closes its standard streams and continues in a forked child. Then it opens the holders' file, which must
-    // not get the number of a standard stream: the daemon still writes messages to these numbers.
+    // A daemon closes its standard streams and continues in a forked child. Then it opens the port holders' file, which
+    // must not get the number of a standard stream: the daemon still writes messages to these numbers.
     const auto becomeDaemonAndAcquirePort = [] {
         for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             close(stream);

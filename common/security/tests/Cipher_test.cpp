@@ -32,14 +32,13 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
         for (uint32_t size : {0, 8, 16, 24, 32, 40, 64, 4800}) {
             SCOPED_TRACE(std::string(name) + ", " + std::to_string(size) + " bytes");
 
-            // Encrypt a text, and decrypt it with OpenSSL.
             const ByteString clearText = createNumberedBytes(size);
             ByteString cipher(size);
             ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_ENCRYPT, size, clearText.data(), cipher.data()), RM_STATUS_OK);
             EXPECT_EQ(decryptWithOpenSsl(key, cipher), clearText);
 
-            // A text of a single block must be encrypted with standard triple-DES. In longer texts, up to three blocks
-            // are also mixed with each other, so there the result differs.
+            // A text of a single block must be encrypted with standard triple-DES. In longer texts, data are also
+            // exchanged between neighbouring blocks. So the result differs from standard triple-DES.
             if (size == BLOCK_SIZE) {
                 EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clearText));
             }
@@ -86,7 +85,8 @@ TEST(CipherDeathTest, FailsWithoutItsKey)
 
 TEST(Cipher, SameCredentialsLookDifferentEachTime)
 {
-    // Encrypt the same login twice. Before encryption, the unused bytes are filled with random data.
+    // Encrypt the same login twice. encryptCredentials() fills the unused bytes with random data before it encrypts
+    // them.
     char users[2][USER_FIELD_SIZE] = {}, passwords[2][PASSWORD_FIELD_SIZE] = {};
     for (int i = 0; i < 2; ++i) {
         strcpy(users[i], "root");
@@ -151,7 +151,6 @@ TEST(Cipher, EncryptsOnlyExistingChapSecrets)
               RM_STATUS_OK);
     EXPECT_EQ(target, initiator);
 
-    // Decrypt both secrets.
     ASSERT_EQ(encryptChapData(CIPHER_DECRYPT, {.targetSecret = target.data(), .initiatorSecret = initiator.data()}),
               RM_STATUS_OK);
     EXPECT_EQ(target, clearText);

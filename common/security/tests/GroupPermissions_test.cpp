@@ -27,7 +27,8 @@ using namespace std::chrono_literals;
 static const std::string INSTALL = "/opt/dovove/adapter $HOME manager/";
 static const std::string DATA = "/var/opt/dovove/my data/";
 
-// Copies the installation to INSTALL and DATA. Only root has access to most of its files.
+// Copies the installation to INSTALL and DATA. Other users have no access to most of the copied files, until a test
+// calls AddGroupPrivileges().
 class GroupPermissions : public testing::Test {
 protected:
     GroupPermissions()
@@ -174,7 +175,6 @@ public:
     explicit OtherSetfacl(const std::string& script)
     {
         EXPECT_TRUE(replaceFile("/tmp/setfacl", "#!/bin/sh\n" + script, 0755));
-        // The script can call the real program as /tmp/real.
         runShell("cp /usr/bin/setfacl /tmp/real && mount --bind /tmp/setfacl /usr/bin/setfacl");
     }
     ~OtherSetfacl() { runShell("umount /usr/bin/setfacl"); }

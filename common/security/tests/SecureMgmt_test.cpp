@@ -84,7 +84,7 @@ TEST(SecureMgmt, ChecksLoginsAndStoresThem)
         {"open", "secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
         {"nobodyknows", "secret", RM_STATUS_ERROR_UNKNOWN_USER, NO_GROUP, "master"},
 
-        // texts that are empty or too long
+        // texts that are empty or too long, and the longest valid texts
         {"", "secret", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
         {"reader", "", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
         {longestName, longestPassword, RM_STATUS_OK, GROUP_ADMIN, longestName},
@@ -149,7 +149,8 @@ TEST(SecureMgmt, ForkedChildCanReadTheStoredLogin)
             readLogin();
     });
 
-    // A child that waited for this lock would wait endlessly. So it is killed after 60 seconds, which is a failure.
+    // If a child waited for the lock of the login, it would wait endlessly. So it is killed after 60 seconds, which is
+    // a failure.
     for (int child = 0; child < 100 && !HasFailure(); ++child)
         EXPECT_TRUE(runInOtherProcess([&] {
             alarm(60);

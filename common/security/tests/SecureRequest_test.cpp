@@ -19,7 +19,7 @@
 
 // The numbers by which agents recognize the requests that these tests send
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;
-static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // agents process this request with the GS4 header
+static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // agents keep the GS4 header of this request
 static constexpr uint16_t READ_COMMAND = 0x0116;           // needs no login
 
 // Modes of SM_GetSecureRequestKey()
@@ -37,10 +37,10 @@ static constexpr uint32_t GS3_HEADER = 0x02000000, GS4_HEADER = 0x03000000;
 static constexpr uint32_t MANAGEMENT_REQUEST = 0x0A102000, SECURITY_OPTION = 0x0400;
 // The third word contains this size in its lower half, and the number of the request in its upper half.
 static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;
-// The offsets of the three words
+// The offsets of these three words in a header
 static constexpr size_t FIRST_WORD = 0, SECOND_WORD = 4, THIRD_WORD = 8;
 
-// The positions of fields in a GS4 header, in network byte order
+// The offsets of fields in a GS4 header that is in network byte order
 static constexpr size_t REVISION = 0, OPTIONS = 6, DIGEST = 40, USER = 120, PASSWORD = 152, REQUEST_KEY = 216,
                         LOGIN_FLAG = 223;  // whether the header contains a login
 static constexpr size_t KEY_SIZE = 4, DIGEST_SIZE = 20;
@@ -85,14 +85,14 @@ static ByteString createPlainRequest(uint16_t command, size_t size = GS3_HEADER_
     return request;
 }
 
-// Adds the login to a request in host byte order, which then has a GS4 header.
+// Adds the login to a request in host byte order. After this call, the request has a GS4 header.
 static RM_STATUS addLogin(ByteString& request, const ByteString& requestKey)
 {
     uint8_t* data = request.data();
     uint32_t size = uint32_t(request.size());
     const RM_STATUS status = SM_FormatSecurityClient(&data, &size, requestKey.data());
-    // A GS3 header has no fields for the login. The function then allocates a longer request, and changes `data` and
-    // `size`. It changes a request with a GS4 header in place, and the size remains the same.
+    // A GS3 header has no fields for the login. So SM_FormatSecurityClient() allocates a longer request, and changes
+    // `data` and `size`. It changes a request with a GS4 header in place, and the size remains the same.
     if (data != request.data()) {
         request.assign(data, data + size);
         free(data);
@@ -277,8 +277,9 @@ TEST_F(SecureRequest, IsDecryptedAndAcceptedOnlyOnce)
     EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST);
     EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, zeroKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
 
-    // Agents process a few requests with the GS4 header, for example the request that sets an adapter attribute. The
-    // agent accepts such a request too, but does not convert it. It only decrypts the login in the header.
+    // Agents normally replace the GS4 header, which contains the login, by a GS3 header. But a few requests keep the
+    // GS4 header, for example the request that sets an adapter attribute. In this case, the agent only decrypts the
+    // login.
     const Reply secured = agent.check(createSecuredRequest(SET_ADAPTER_ATTRIBUTE, agent.createKey()));
     EXPECT_EQ(secured.status, RM_STATUS_OK);
     ASSERT_EQ(secured.data.size(), plain.size() + GS4_HEADER_SIZE - GS3_HEADER_SIZE);

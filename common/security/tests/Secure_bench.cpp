@@ -1,4 +1,4 @@
-// Measures the digest of a request with a login, and compares it with the same work of OpenSSL.
+// Measures how long the digest of a request with a login takes, and how long OpenSSL needs for the same digest.
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
 

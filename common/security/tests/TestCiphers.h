@@ -1,4 +1,5 @@
-// Computes ciphers and digests with OpenSSL, so that tests can compare the results.
+// Encrypts and decrypts texts and computes digests with OpenSSL, so that tests can check the results of our own
+// functions.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -83,9 +84,10 @@ inline ByteString computeAntiReplayDigest(const std::string& credentials, const 
 {
     const SecretKey staticKey = readSecretKey(ANTI_REPLAY_KEY);
     ByteString block(credentials.begin(), credentials.end());
+    // The request key replaces the first four bytes of the static key, and four zeros follow.
     block.insert(block.end(), requestKey.begin(), requestKey.end());
     block.insert(block.end(), staticKey.begin() + 4, staticKey.end());
-    block.insert(block.end(), 4, 0);  // the request key replaces four bytes of the static key, and four zeros follow
+    block.insert(block.end(), 4, 0);
     ByteString message;
     constexpr int REPETITIONS = 1000;
     for (int i = 0; i < REPETITIONS; ++i)

@@ -13,8 +13,8 @@
 
 using testing::ElementsAre;
 
-// Replaces a function of the library, which counts NIC and iSCSI functions only while the management service is
-// running. On Linux, this service does not exist.
+// Replaces RizGetCNABoardCount() of the library, which finds NIC ports and iSCSI ports only while the management
+// service is running. On Linux, this service does not exist.
 extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
 {
     const CRizCNAMgmt* model = getInventory().GetCNAMgmt();

@@ -57,10 +57,10 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
 TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 {
-    // An update must not report a change if the port is the same, but its data come from different sources. There are
-    // two such cases:
-    // - The driver also uses the local ports for NVMe (frfc_enable_fc4_type=3). RM_GetLocalHBAInfoV4() reports this,
-    //   but the attributes do not contain it.
+    // A cycle and an update can read the data of the same port from different sources. If the port has not changed, the
+    // update must not report a change. There are two such cases:
+    // - The driver also uses the local ports for NVMe (frfc_enable_fc4_type=3). The cycle reads this from
+    //   RM_GetLocalHBAInfoV4(). The update reads only the attributes, which do not contain it.
     // - The agent of the remote host behaves like an older one, which does not support the request for the attributes
     //   (reason 1: unknown command). The attributes that it reports instead do not contain the link status.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
@@ -104,8 +104,8 @@ TEST_F(Callbacks, ReportEachPortThatIsRequestedWhileAnotherOneIsRead)
     requestPort(wwpnOf(firstPort), ALL_ITEMS);
     reading.release();
 
-    // Three ports are read, the first one twice. The two requests for the second port are one update, which finds a
-    // change. The four updates can end in any order.
+    // Three ports are read, the first one twice. Discovery combines the two requests for the second port into one
+    // update, which finds a change. The four updates can end in any order.
     std::multiset<uint32_t> reasons;
     for (int update = 0; update < 4; ++update)
         reasons.insert(waitForReason());
@@ -138,9 +138,9 @@ TEST_F(Callbacks, RequestedPortThatWaitsForACycleDoesNotBlockOtherRequests)
 {
     startAndFindPorts();
 
-    // The cycle waits for the agent, and the update of the port waits for the cycle. Another request must return while
-    // the cycle is running, and so must be refused. If the update blocked it until the end of the cycle, it would be
-    // accepted.
+    // The cycle waits for the agent, and the update of the port waits for the cycle. A second request for a cycle must
+    // return at once, and be refused, because the first cycle is still running. If the waiting update blocked this
+    // request until the end of the cycle, the request would be accepted.
     agent.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     requestPort(wwpnOf(firstPort), DISC_UPDATE_TARGETS);

@@ -40,7 +40,6 @@ protected:
 
 TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
 {
-    // Collect the FCoE ports of both hosts.
     startAndFindPorts();
     std::vector<std::string> found;
     hba_discovery_info_V3 port;

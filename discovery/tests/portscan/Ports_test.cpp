@@ -12,8 +12,8 @@ namespace {
 
 constexpr HBA_NAME VIRTUAL_PORT{{0x28, 0, 0, 0, 0, 0, 0, 1}};
 
-// The list contains three ports, in this order: the two local ports, and the remote port. The remote port has a virtual
-// port. Each port has two targets.
+// Discovery finds three ports, and lists them in this order: the two local ports, and the remote port. The remote port
+// has a virtual port. Each port has two targets.
 class Ports : public PortscanTest {
 protected:
     Ports() : PortscanTest("portscan-ports=10.56.0", "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:01") {}
@@ -111,7 +111,8 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs({}, &functions), UNKNOWN_PORT);
 
     // The second port loses a target, and discovery reads this port again. But HBADisc_GetTargetMappings() must still
-    // return the old data: its first call has copied the list, and only a new iteration replaces this copy.
+    // return the old data: its first call has copied the list of ports, and only HBADisc_GetFirstHba() replaces this
+    // copy.
     ASSERT_TRUE(sim::removeTarget(secondAdapterPort, firstTargetOf(secondAdapterPort).wwn));
     ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(secondWwpn, DISC_UPDATE_TARGETS), ACCEPTED);
     EXPECT_EQ(waitForReason(), PORT_UPDATE_WITH_CHANGE);

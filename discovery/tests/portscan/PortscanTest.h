@@ -90,8 +90,9 @@ protected:
         m_reasons.pop_front();
         return reason;
     }
-    // Waits for the end of a requested cycle, and returns its reason. On a slow machine, intermediate updates can come
-    // first, and report the changes of the cycle early. The result then contains these changes, too.
+    // Waits until a requested cycle has ended, and returns the reason that the callback has received (DISC_REASON_
+    // flags). On a slow machine, the callback may also be called before, to report changes while the cycle is running.
+    // The result then contains these changes, too.
     uint32_t waitForCycleEnd()
     {
         uint32_t reason = waitForReason(), reportedEarly = 0;

@@ -30,7 +30,8 @@ protected:
     }
 
     // Starts discovery, and waits until all ports are found. On a slow machine, the remote host may reply too late for
-    // a cycle, and intermediate updates can come first. Returns false if the ports are not found in 10 cycles.
+    // a cycle, and the callback may also be called while the cycle is running. Returns false if the ports are not found
+    // in 10 cycles.
     bool discoverAllPorts()
     {
         constexpr int PORTS = 3;  // two local ports and one remote port
@@ -51,7 +52,6 @@ protected:
     }
 };
 
-// Requests a cycle, stops it with a pause, and then ends discovery.
 void startCycleAndTerminate()
 {
     HBADisc_StartDiscoveryCycle();

@@ -1,5 +1,5 @@
-// Replaces the management API in these tests. It simulates one port and its host. A test sets their data and the
-// results of calls.
+// Replaces the management API in the tests of this folder. It simulates one port and its host. A test sets their data
+// and the results of calls.
 #pragma once
 
 #include <functional>
@@ -41,7 +41,7 @@ struct Api {
     std::vector<std::string> calls;    // the names of all calls, in their order
     std::vector<uint32_t> capacities;  // the capacities of the lists that the calls received
 
-    std::map<uint16_t, Value> attributes;  // the attributes for discovery
+    std::map<uint16_t, Value> attributes;  // the result of RM_GetDiscoveryAttributes()
     std::map<uint16_t, Value> adapterAttributes;
     uint32_t driverType = LINUX_UP_TO_7;
     std::vector<RM_NodeInfoEntry> nodes;
@@ -55,8 +55,9 @@ struct Api {
 
     std::vector<HBA_NAME> ports;  // the ports of the host; all of them have the same data
     bool arePortsLocal = false;
-    // For tests with several hosts: called when the ports of a host are listed. The parameter is the last byte of the
-    // host's address. The call fails if the result is not RM_STATUS_OK. Workers call the function in parallel.
+    // For tests with several hosts: called when discovery lists the ports of a host. The parameter is the last byte of
+    // the host's address. If the result is not RM_STATUS_OK, discovery cannot list the ports. Workers call the function
+    // in parallel.
     std::function<RM_STATUS(uint8_t host)> getHostStatus;
     std::map<uint16_t, Value> portAttributes;
     std::map<uint16_t, Value> serverAttributes;

@@ -48,8 +48,8 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(port.GetSpecialFeatures(), EXPECTED_FLAGS);
     EXPECT_EQ(port.GetLinkStatus(), uint32_t(HBA_PORTSTATE_ONLINE));
 
-    // The host does not report the optional attributes, and the port is in target mode. The model then comes from
-    // another attribute.
+    // The host does not report the optional attributes, such as VpdModelName. So the model comes from the attribute
+    // Model. In addition, the port is in target mode.
     constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
     for (const uint16_t optional : {PciFunctionNumber, PciBusNumber, AdapterIdString, FabricName, NodeWWN,
                                     VpdPortNumber, VpdModelName, PortState, FunctionType})
@@ -107,7 +107,7 @@ TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
         EXPECT_EQ(info.physicalPort, row.expectedFlags & FUNCTION_CNA ? PHYSICAL_PORT : 0);
     }
 
-    // Only the iSCSI function in the table has initiator names.
+    // Of the PCI functions in `rows`, only the iSCSI function has initiator names.
     EXPECT_EQ(api.countCalls("iSCSI_GetInitiatorProperties"), 1);
     EXPECT_STREQ(port.GetISCSINames().GetInitiatorName(), "iqn.initiator");
     EXPECT_STREQ(port.GetISCSINames().GetDefaultName(), "iqn.default");
@@ -214,7 +214,7 @@ TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
 
-    // A failure must also remove the old data from the entry.
+    // If reading fails, `port` must also lose its old attributes.
     api.callStatuses["GetHBAAttributes"] = {BUSY};
     EXPECT_EQ(readPortAttributes(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(port.GetHostName(), "");

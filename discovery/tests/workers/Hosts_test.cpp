@@ -64,9 +64,9 @@ std::string formatLine(const std::string& address, const std::string& name)
 
 TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
 {
-    // The rows are successive cycles. A host gets five tries in a cycle, but only two if its last try in the previous
-    // cycle has failed, with any status. Only NOT_RESPONDING causes another try. GetAllNodeAddr reads the names of the
-    // two ports of the host.
+    // The rows are successive cycles. Each try is a call of GetAllNodeAddr, which reads the names of the two ports of
+    // the host. A host gets five tries in a cycle, but only two if its last try in the previous cycle has failed, with
+    // any status. Only NOT_RESPONDING causes another try.
     const struct {
         std::vector<RM_STATUS> statuses;  // the results of the successive tries; the last result is repeated
         int expectedTries;
@@ -291,8 +291,8 @@ TEST_F(Hosts, AllPortsOfAHostAreRead)
 
 TEST_F(Hosts, PortsOfRemovedHostsAreRemoved)
 {
-    // The main list has two ports of a host that is no longer in the host list. The second port was also found in band.
-    // So it stays in the list, but loses its proxy address.
+    // owner.ports, the main list, has two ports of a host that is no longer in the host list. The second port was also
+    // found in band. So it stays in the main list, but loses its proxy address.
     const HBA_NAME proxyAddress = {HOST_OUT_OF_BAND};
     const RM_IP_INFO proxyIp = {{10, 1, 2, 4}};
     CHbaEntry proxyOnlyPort(portInfo(wwn(7)), proxyAddress, proxyIp),
@@ -409,7 +409,7 @@ TEST_F(Hosts, AreNotReadIfTheTcpPortOfTheAgentsIsInvalid)
                 {.setting = "1024", .expectedPort = 1024, .starts = true},
                 // A valid TCP port, but not for an agent
                 {.setting = "1023", .expectedPort = 1023, .starts = false},
-                // No valid TCP ports, which are replaced by 0
+                // Numbers that are not valid TCP ports are replaced by 0.
                 {.setting = "70000", .expectedPort = 0, .starts = false},
                 {.setting = "-1", .expectedPort = 0, .starts = false}};
     for (const auto& row : rows) {
@@ -419,7 +419,8 @@ TEST_F(Hosts, AreNotReadIfTheTcpPortOfTheAgentsIsInvalid)
         EXPECT_EQ(discoverer.GetIpPortNumber(), row.expectedPort);
     }
 
-    // Without settings, the default port is used. The value DISC_NO_OUT_OF_BAND for the interval prevents the start.
+    // Without settings, the default port is used. The interval DISC_NO_OUT_OF_BAND prevents the start of out-of-band
+    // discovery.
     std::filesystem::remove(DISC_SETTINGS_FILE);
     EXPECT_EQ(startAndGetState(DISC_NO_OUT_OF_BAND), NOT_RUNNING);
     EXPECT_EQ(discoverer.GetIpPortNumber(), DEFAULT_OOB_PORT);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr HBA_NAME PORT = wwn(1), SECOND_PORT = wwn(2);
 
-// The result of a lite cycle after which no full cycle is needed
+// The result of a lite cycle, which only looks for changes, if it has found none
 constexpr DiscoPortsResult NO_CHANGE = DISCO_PORTS_READY;
 
 // Discovery runs two kinds of cycles:
@@ -25,7 +25,8 @@ protected:
     {
         api = {};
         runLiteCycle();  // forgets the storage ports of an earlier test, because the host has no port yet
-        api.duringCall = [this] { std::lock_guard lock(*mainList); };  // the main list must not be locked during a call
+        // The main list must not be locked during a call of the API. If it were, this function would wait endlessly.
+        api.duringCall = [this] { std::lock_guard lock(*mainList); };
         addLocalPort(0, PORT);
         runFullCycleWithoutWorkers();
     }
@@ -69,7 +70,8 @@ protected:
         RecordStoragePorts(*newList);
         mainList->MergeLists(*newList, IN_BAND, CYCLE_ENDED);
     }
-    // Runs a lite cycle without workers.
+    // Runs a lite cycle, which only looks for changes. Does not let workers read the ports that the cycle has
+    // collected.
     DiscoPortsResult runLiteCycle()
     {
         constexpr bool LITE = true;
@@ -79,7 +81,8 @@ protected:
             << "workers must get a list only if no full cycle follows";
         return result;
     }
-    // Runs a lite cycle with workers. Returns the number of ports that the workers have read.
+    // Runs a lite cycle, and lets a worker read the ports that the cycle has collected. Returns the number of these
+    // ports.
     uint32_t runLiteCycleAndCountReadPorts()
     {
         EXPECT_EQ(runLiteCycle(), NO_CHANGE);
@@ -130,7 +133,7 @@ protected:
     const std::shared_ptr<CHbaList> mainList = std::make_shared<CHbaList>();
     std::shared_ptr<CHbaList> newList;
     CPortInfo ports;
-    uint32_t cycleNumber = 0;  // of the last lite cycle
+    uint32_t cycleNumber = 0;  // how often runLiteCycle() was called
 
 private:
     // Begins a full cycle.
@@ -148,7 +151,7 @@ private:
 TEST_F(PortInfo, FullCycleFindsAllPorts)
 {
     // The host gets 299 more ports. It also has two boards without a port, which the API counts as well.
-    constexpr uint32_t LINK_STATUS = 0x103;  // the state of the physical port (1), and of the port itself (3)
+    constexpr uint32_t LINK_STATUS = 0x103;  // the states of the port (byte 0) and of its physical port (byte 1)
     for (uint32_t i = 1; i < 300; ++i) {
         const uint32_t board = 2 * i;  // the numbers of boards can have gaps
         const HBA_NAME uniqueName = wwn(uint8_t(i), uint8_t(0x20 + i / 256));
@@ -281,7 +284,7 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
 {
     // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
     // lite cycle must not report the storage again, because each report causes another full cycle.
-    constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // workers ignore targets that this driver has not marked
+    constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // discovery ignores targets without this mark
     api.driverType = DRIVER_THAT_MARKS_READY_TARGETS;
     api.nodes = {createStorage(/* number */ 1, NOT_READY)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
@@ -334,7 +337,7 @@ TEST_F(PortInfo, DetectsLostStorageInLongLists)
         std::vector<RM_STATUS> statuses;  // for Api::callStatuses
         bool isTooSmallReported;          // for Api::isTooSmallReported
     } cases[] = {
-        // The simulated API does this by default.
+        // By default, the simulated API reports in this way that a list is too small.
         {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {}, .isTooSmallReported = true},
         // The call succeeds, but the returned count is larger than the list.
         {.report = "success with a larger count", .statuses = {}, .isTooSmallReported = false},
@@ -361,7 +364,7 @@ TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "a NIC has no targets";
 
-    // The NIC has 70 virtual functions now. The change is reported until the main list contains them.
+    // The NIC has 70 virtual functions now. Each cycle reports this change, until the functions are in the main list.
     for (uint8_t i = 0; i < 70; ++i)
         api.virtualFunctions.push_back(wwn(i));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
@@ -376,8 +379,8 @@ TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 
 TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 {
-    // Lite cycles only look for changes. But the port is new, because the fixture has just added it, and some targets
-    // appear late. So workers read the targets of this port again in each of the next three lite cycles.
+    // Lite cycles only look for changes. But some targets of a new port appear late. The fixture has just added this
+    // port. So its targets must be read again in each of the next three lite cycles.
     listedPort().AddTarget(createStorage(1));
     const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};  // in four successive lite cycles
     for (const uint32_t expectedPorts : expectedPortsToRead) {
@@ -388,8 +391,8 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
     EXPECT_EQ(listedPort().GetOldTargetCount(), 1u);  // the number of targets before the last reading
     EXPECT_EQ(listedPort().GetDiscoveryMark(), cycleNumber) << "the last cycle has found the port";
 
-    // Another new port is read in the next lite cycle. This cycle adds the port to the main list, and so modifies the
-    // list, but no full cycle is needed.
+    // A second new port appears, and the next lite cycle reads it. This cycle adds the port to the main list, and so
+    // modifies the list. But the result must be NO_CHANGE, because the other ports need not be read again.
     addLocalPort(1, SECOND_PORT);
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(numbersOf(*ports.GetDiscoPortsList()), std::vector{2});
@@ -516,8 +519,9 @@ TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
-    // For iSCSI functions, a lite cycle itself reads the targets and names. A change marks the main list as modified,
-    // but needs no full cycle. So the result of the lite cycle is always NO_CHANGE.
+    // Normally, a lite cycle only looks for changes, and a full cycle then reads the data. But for iSCSI functions, the
+    // lite cycle reads the targets and names, too. A change marks the main list as modified, but needs no full cycle.
+    // So the result of the lite cycle is always NO_CHANGE.
 
     // The simulated port becomes an iSCSI function with two targets. A full cycle adds it to the main list again, but
     // without workers it does not read the targets.

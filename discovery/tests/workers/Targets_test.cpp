@@ -46,9 +46,9 @@ protected:
 
 TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 {
-    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet. But the driver of the host,
-    // LINUX_UP_TO_7, lists targets early, so discovery must accept target 4, and mark it as ready. The host binds
-    // targets to their WWNNs.
+    // Target 3 is an NVMe target, which is left out. Target 4 is not marked as ready. But the host has the driver
+    // LINUX_UP_TO_7, which lists targets without this mark. So discovery must accept target 4, and mark it as ready.
+    // The host binds targets to their WWNNs.
     api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
                  createTarget(4, NODE_STATE_FCP)};
     EXPECT_EQ(readTargets(), 3u);
@@ -96,9 +96,9 @@ TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
         EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.expectedCalls);
     }
 
-    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The loops let one of these two calls
-    // fail at every attempt. The targets must be read nevertheless. The first time, GetAllNodeInfo itself succeeds only
-    // at the fifth attempt. After that, it always succeeds.
+    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The loops let one of these two calls fail
+    // at every attempt. The targets must be read nevertheless. In the first round of the loops, GetAllNodeInfo itself
+    // succeeds only at the fifth attempt. In all other rounds, it succeeds at once.
     api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
@@ -121,7 +121,7 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
         std::vector<RM_STATUS> statuses;  // for Api::callStatuses
         bool isTooSmallReported;          // for Api::isTooSmallReported
     } rows[] = {
-        // The simulated API does this by default.
+        // By default, the simulated API reports in this way that a list is too small.
         {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {OK}, .isTooSmallReported = true},
         // `statuses` contains the results of the first and the second call.
         {.report = "RM_STATUS_ERROR_BUFFER_TOO_SMALL", .statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
@@ -144,16 +144,16 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 
 TEST_F(Targets, CountsThatNoListCanHoldAreNotTrusted)
 {
-    // The entry contains the only target of the host. Then the host announces 100,000 targets more than it has. A list
-    // can have at most 65,536 entries, so the targets cannot be read, and the entry must lose its target.
+    // `port` contains the only target of the host. Then the host announces 100,000 targets more than it has. A list can
+    // have at most 65,536 entries, so the targets cannot be read, and `port` must lose its target.
     api.nodes = createTargets(1);
     readTargets();
     api.surplusCount = 100'000;
     EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(listTargets(), std::vector<int>());
 
-    // The announced number of targets grows by 10 with each call, so no list ever has space for all of them. But such a
-    // list can be allocated, and contains the only target that exists. This target must be listed.
+    // The announced number of targets grows by 10 with each call, so each list is too small for this number. But the
+    // list contains the only target that exists. This target must be accepted.
     api.duringCall = [] { api.surplusCount += 10; };
     api.surplusCount = 0;
     EXPECT_EQ(readTargets(), 1u);
@@ -204,7 +204,8 @@ TEST_F(Targets, AreReadForIscsiFunctions)
         EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.expectedCalls);
     }
 
-    // The function has 201 targets, but the first list has space for 128. So the targets are read again.
+    // The iSCSI function has 201 targets, but the first call passes a list for only 128 targets. So the targets are
+    // read again.
     api.callStatuses.clear();
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));

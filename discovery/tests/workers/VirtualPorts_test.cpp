@@ -112,8 +112,8 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 
 TEST_F(VirtualPorts, OnlyNicFunctionsHaveVirtualFunctions)
 {
-    // The host reports the virtual functions 0 to 69. The entry `port` already contains function 0, which the host also
-    // reports, and function 200, which the host does not report. Function 200 must stay, because the reading only adds
+    // The host reports the virtual functions 0 to 69. `port` already contains function 0, which the host also reports,
+    // and function 200, which the host does not report. Function 200 must stay, because readVPorts() only adds virtual
     // functions. Discovery removes the old functions earlier, at the beginning of a full cycle.
     const auto functionAddress = [](uint8_t number) { return wwn(number, 2); };
     for (uint8_t i = 0; i < 70; ++i)
@@ -126,7 +126,7 @@ TEST_F(VirtualPorts, OnlyNicFunctionsHaveVirtualFunctions)
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(api.calls, std::vector<std::string>());
 
-    // The first list has space for 64 entries, so the functions of a NIC are read twice.
+    // The first call passes a list for 64 entries, so the virtual functions of a NIC are read twice.
     port.GetHbaInfo().functionFlags = FUNCTION_NIC;
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{64, 70}));

@@ -32,7 +32,6 @@ protected:
         worker.Enable();
     }
 
-    // Reads the attributes of the port, which is a port of a remote host.
     RM_STATUS readPortAttributes() { return GetRemotePortAttr(&port, &worker); }
 
     static constexpr char MAKER[] = "Dovove";

@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 50
 // The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
-// docs/testing.md explains the line above.
+// docs/testing.md explains the options in the first line.
 #include "RmAttributes.h"
 #include "discovery/tests/workers/WorkerTest.h"
 
@@ -73,8 +73,8 @@ TEST_F(Worker, AddsNewPortsToTheResults)
 
 TEST_F(Worker, UpdatesPortsThatAreInTheResults)
 {
-    // The results already contain the port, but without virtual ports. The entry says that the port had one target
-    // before, and the worker finds one target. So only the virtual ports are a change.
+    // The results already contain the port, but without virtual ports. SetOldTargetCount() says that the port had one
+    // target before, and the worker finds one target. So only the virtual ports are a change.
     port.SetHbaInfoValid(true);
     ports->AddEntry(port);
     port.SetOldTargetCount(1);
@@ -86,8 +86,8 @@ TEST_F(Worker, UpdatesPortsThatAreInTheResults)
     EXPECT_EQ(known->GetVPortCount(), 2u);
     EXPECT_TRUE(results->IsModified()) << "the virtual ports are new";
 
-    // Some targets appear late, so the next three lite cycles read the targets of a port again. The next run finds no
-    // change, so all three retries are left.
+    // Some targets appear late. So the targets of a port are read again in the next three cycles, even if these cycles
+    // only look for changes. The worker now finds no change, so all three retries are left.
     results->SetModified(false);
     runWorker();
     EXPECT_FALSE(results->IsModified());
@@ -128,8 +128,8 @@ TEST_F(Worker, AddsPortsThatCannotBeReadToTheSlowList)
         EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u);
     }
 
-    // The host reports no host name. Incomplete attributes are read again, too. Without a slow list, the port is then
-    // dropped.
+    // The host reports no host name. Incomplete attributes are read again, too. After that, the worker ignores the
+    // port, because `slowPorts`, the list of ports that cannot be read, is missing.
     api.callStatuses.clear();
     api.attributes.erase(HostName);
     ports->FindEntry(PORT)->SetHbaInfoValid(false);
@@ -217,8 +217,8 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
             EXPECT_EQ(api.calls.size(), std::min(lastCall, allCalls)) << "the last call was " << api.calls.back();
             EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-            // Only a port that was read completely is stored. This modifies the results, because the port has another
-            // number of targets than WRONG_TARGET_COUNT.
+            // Only a port that was read completely is stored. This modifies the results, because the number of targets
+            // has changed: the old number was WRONG_TARGET_COUNT.
             const bool isFirstPortComplete = lastCall > row.callsPerPort;
             EXPECT_EQ(results->IsModified(), isFirstPortComplete);
             if (row.isKnown && !isFirstPortComplete) {

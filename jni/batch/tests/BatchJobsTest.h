@@ -19,12 +19,12 @@ constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
 
 class BatchJobs : public LoadedJavaTest {
 protected:
-    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
+    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native method if Java throws an exception
     // The tested library handles SIGTERM: it finishes the current download, and then ends the process with this status.
     static constexpr int EXIT_STATUS_AFTER_SIGNAL = 0;
 
-    // Creates the Java object of a port that the user has selected. For ports of this host, the native ignores
-    // `hostName`, and uses BOE_LOCAL_HOST instead.
+    // Creates the Java object of a port that the user has selected. For ports of this host, the tested library uses
+    // BOE_LOCAL_HOST instead of `hostName`.
     static Java createSelectedPort(HBA_NAME name, HBA_NAME host = LOCAL_HOST, const char* hostName = "by its own name")
     {
         return createObject("Port")

@@ -36,7 +36,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 
     // While the firmware job is paused, the parameter job reports its start. Its events are called BOE_CB_DPDL_... The
     // firmware job has no event yet.
-    constexpr bool IS_GLOBAL = false;  // a running job does not report this flag of the port
+    constexpr bool IS_GLOBAL = false;  // BOE_BATCH_ARG::globalFlag, which a running job does not report
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(waitForNextEvent(settings).lastArguments("setBatchEvent"),
               (JavaList{settings, BOE_CB_DPDL_START, REMOTE_HOST, REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
@@ -90,7 +90,6 @@ TEST_F(BatchJobs, ReportsEndOfJobWithoutPortsAndRefusesUnknownType)
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {first}), 0);
     EXPECT_EQ(callNative("JniBOECloseBatchJob", {first}), BOE_RSLT_NO_SUCH_JOB);
 
-    // A job of an unknown type cannot be created.
     constexpr int UNKNOWN_TYPE = 4;
     EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch.set("batchOpType", UNKNOWN_TYPE)}),
               BOE_RSLT_BAD_JOB_TYPE);
@@ -120,9 +119,9 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
     }
 
     // BOE_CB_DPDL_FAILED says that the job could not change the parameters of a port. The event must contain this port,
-    // and the reason why it was refused.
+    // and the reason: the job no longer exists (BOE_RSLT_NO_SUCH_JOB).
     ASSERT_NE(event, nullptr) << "no port was refused";
-    constexpr bool IS_GLOBAL = true;  // createSelectedPort() has set this flag of the port
+    constexpr bool IS_GLOBAL = true;  // BOE_BATCH_ARG::globalFlag, which createSelectedPort() has set
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, HOST_NAME,
                                                               REMOTE_PORT, IS_GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
@@ -144,8 +143,8 @@ TEST_F(BatchJobs, StartsNoJobAfterJavaException)
     };
     EXPECT_EQ(repeatWithEachJavaCallFailing(createJob, expectFailure), BOE_RSLT_SUCCESS);
 
-    // The last call had no exception, so its job must run. Both elements of the list are the same port. The job must
-    // process this port only once.
+    // The last call had no exception, so its job must run. `batch` contains the same port twice. The job must process
+    // this port only once.
     EXPECT_THAT(
         collectEventsUntil(batch["jobID"], BOE_CB_JOB_DONE),
         ElementsAre(formatEvent(BOE_CB_DPDL_START, BOE_LOCAL_HOST), formatEvent(BOE_CB_DPDL_SUCCESS, BOE_LOCAL_HOST)));

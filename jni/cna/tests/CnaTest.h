@@ -19,7 +19,7 @@ protected:
     // value cannot be read from a Java object.
     static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
-    // Restores the first state of the remote adapters. The remote host then replies normally again.
+    // Restores the initial state of the remote adapters, and lets the remote host reply normally again.
     void resetAdapters() const
     {
         agent.replyNormally();

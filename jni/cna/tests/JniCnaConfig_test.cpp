@@ -109,8 +109,8 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     constexpr int SUPPORTED_MODES =
         CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_NPAR;
 
-    // The arguments of setChannelInfo() are: present mode, configured mode, whether channels are enabled after the next
-    // restart and now, and the supported modes.
+    // The arguments of setChannelInfo() are: present mode, configured mode, whether channels will be enabled after the
+    // next restart, whether channels are enabled now, and the supported modes.
     const Java info = readChannels();
     EXPECT_EQ(info.lastArguments("setChannelInfo"),
               (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_QEV, ENABLED, ENABLED, SUPPORTED_MODES}));
@@ -210,7 +210,7 @@ TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
     // The native refuses a list in which a channel of the port is missing. One of the other channels has a new value,
     // so the native would have to write this value if it accepted the list.
     const Java info = readChannels();
-    JavaList list = info["channelList"].elements();  // a copy of the list, which keeps the erased channel
+    JavaList list = info["channelList"].elements();  // a copy, which eraseLastElement() does not change
     list[0].set("lpvid", 77);
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_ERROR_INVALID_ARG);
@@ -234,7 +234,7 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
     const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
     EXPECT_EQ(info.lastArguments("SetAdapterConfigInfo"),
               (JavaList{5,                // version
-                        2, 2,             // two numbers of ports, which are always equal
+                        2, 2,             // number of ports, in two fields that are always equal
                         1, 2,             // largest numbers of FCoE and of iSCSI functions of a port
                         true, true,       // a port can have iSCSI or FCoE functions, and both at the same time
                         false,            // a port cannot have two functions of the same storage protocol
@@ -243,16 +243,16 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                         false,            // no restart is required
                         true}));          // a port can have RoCE functions
 
-    // The user can only change the number of the configured functions. In the active configuration, this number and its
-    // largest value are 0.
+    // The user can change the number of functions only for the next restart. So in the active configuration, this
+    // number and its largest value are 0.
     EXPECT_EQ(active.lastArguments("SetAdapterConfig"), (JavaList{21,        // profile
                                                                   true,      // SR-IOV is enabled
                                                                   false,     // a flag that is not used
                                                                   2, 5,      // ports, functions of the first port
                                                                   0, 0,      // number of functions, largest number
                                                                   false}));  // true if only some ports have SR-IOV
-    // The adapter will have 8 functions, and can have up to 16. These two numbers are settings of the whole adapter.
-    // They do not count the functions that each port lists. All other values are the same as above.
+    // The adapter will have 8 functions, and can have up to 16. These two numbers are settings of the whole adapter,
+    // and do not depend on the functions in the lists of the ports. All other values are the same as above.
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
 
     // Compare three of the functions. The last byte of a MAC address contains the number of the function.
@@ -308,8 +308,8 @@ TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
     setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
 
     const Java info = readConfig();
-    // The reply has 32 entries for limits. The key of an entry refers to the entry that contains the value of the
-    // limit. Here all keys are 0x7F7F7F7F. There is no such entry, so Java receives only zeros.
+    // The reply has 32 limits. The key of a limit is the number of the entry that contains its value. Here all keys are
+    // 0x7F7F7F7F. No entry has this number, so Java receives only zeros.
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
     EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);

@@ -36,7 +36,7 @@ protected:
     {
         return callNative("JniSetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN});
     }
-    // Returns the names of the parts that have been written since the last call.
+    // Returns the names of the parts of the settings that have been written since the last call.
     Titles takeWrittenParts() const
     {
         std::map<std::string, std::string> titles;
@@ -45,7 +45,7 @@ protected:
         return takeRequests(titles);
     }
 
-    // Returns the settings of the remote port without the use of a native.
+    // Reads the settings of a remote port from the management API, and not with the tested native methods.
     RM_CEE_PARAMS readStoredParams(HBA_NAME port = ROCE_NIC) const
     {
         RM_CEE_PARAMS params{};
@@ -136,17 +136,16 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
     EXPECT_EQ(lldp["transmitSystemNameEnabled"], false);
     EXPECT_EQ(lldp["transmitSystemCapEnabled"], false);
 
-    // DCBX is the protocol by which the port and the switch exchange the other settings.
+    // DCBX is the protocol by which the port and the switch exchange their settings for priorities and bandwidth.
     const Java dcbx = info["dcbxObj"];
     EXPECT_EQ(dcbx["enabled"], true);
     EXPECT_EQ(dcbx["dcbxMode"], 1);
     EXPECT_EQ(dcbx["operatingVersion"], 2);
     EXPECT_EQ(dcbx["maxVersion"], 3);
 
-    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The files
-    // contain the priorities of a group as a bitmap. For example, group 0 has the bitmap 0x67, which means the
-    // priorities 0, 1, 2, 5 and 6. The active groups differ from the configured ones. describeFeature() returns the
-    // number of a feature, and its flags that are set.
+    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The active
+    // groups differ from the configured ones. describeFeature() returns the number of a feature, and its flags that are
+    // set.
     const Java groups = info["priorityGroupConfig"];
     EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
     EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
@@ -246,10 +245,9 @@ TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 
 TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
 {
-    // An argument of the natives, the kind of the port, says how they find the port: by its MAC address for the kind
-    // BY_MAC, and by its WWPN for all other kinds, such as 0, 2 and 4. The Java object has the WWPN of one port and the
-    // MAC address of another. Only the port with this MAC address has congestion notification. So the test can see
-    // which port the native has read.
+    // The native methods find a port of the kind BY_MAC by its MAC address, and a port of any other kind, such as 0, 2
+    // and 4, by its WWPN. The Java object has the WWPN of one port and the MAC address of another. Only the port with
+    // this MAC address has congestion notification. So the test can see which port was read.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
@@ -270,9 +268,9 @@ TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
 
 TEST_F(Dcb, JavaReceivesNoSettingsAfterFailedRead)
 {
-    // The remote host refuses each request of the native in turn. The refusal contains a reason (0xFF), an explanation
-    // (1) and a status (0xDE). The reason 0xFF says that the status is valid. The native does not return this status,
-    // but RM_STATUS_ERROR.
+    // Call JniGetCnaCeeInfo repeatedly. Each time, the remote host refuses a different request. The refusal contains a
+    // reason (0xFF), an explanation (1) and a status (0xDE). The reason 0xFF says that the status is valid. The native
+    // method does not return this status, but RM_STATUS_ERROR.
     constexpr char REASON_EXPLANATION_AND_STATUS[] = "ff 1 de";
     Java info;
     const auto readInfo = [&] {
@@ -302,7 +300,7 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     const Java info = readSettings();
     const JavaList parts = getParts(info);
 
-    // Change all parts, but mark none of them as modified. Nothing is written.
+    // Change all parts, but mark none of them as modified. Then JniSetCnaCeeInfo must write nothing.
     constexpr int UDP_PORT = 1, ROCE = 4791;
     parts[DCBX].set("dcbxMode", 0);
     parts[LLDP].set("receiveEnabled", true);
@@ -356,8 +354,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
 
 TEST_F(Dcb, SwitchingCongestionNotificationKeepsPriorities)
 {
-    // The native sets the flags "enabled", "willing" and "advertise" of congestion notification (feature 3) to the same
-    // value. The port has congestion notification for priority 5, which must not change.
+    // JniSetCnaCeeInfo sets the flags "enabled", "willing" and "advertise" of congestion notification (feature 3) to
+    // the same value. The port has congestion notification for priority 5, which must not change.
     for (const bool isEnabled : {false, true}) {
         SCOPED_TRACE(isEnabled ? "enable" : "disable");
         const Java info = readSettings();
@@ -384,7 +382,8 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
         uint32_t selector, protocol;  // the new protocol of the edited TLV, which keeps its priorities
         std::vector<Tlv> expected;
     } rows[] = {
-        // The second and the fourth TLV have the same protocol number, but of a different kind. So both remain.
+        // The second TLV receives the same protocol number as the fourth TLV, but as an Ethertype, and not as a UDP
+        // port. So both TLVs remain.
         {.title = "replace the second TLV",
          .editedIndex = 1,
          .selector = ETHERTYPE,

@@ -1,10 +1,10 @@
 // CTest runs this file on a simulated host: --net jni-demo=10.89.0.1
 // The network "jni-demo" connects this host with the remote host of the tests (see docs/testing.md).
 //
-// In demo mode, natives show adapters that do not exist: the demo adapters. The front end selects one of them by its
-// index. Demo mode cannot be disabled, and its table of adapters is filled only once. So each test that changes an
-// adapter uses an adapter of its own. The first two tests must run before all others, because one needs an empty table,
-// and the other needs unchanged adapters.
+// In demo mode, the native methods show adapters that do not exist: the demo adapters. The front end selects one of
+// them by its index. Demo mode cannot be disabled, and its table of adapters is filled only once. So each test that
+// changes an adapter uses an adapter of its own. The first two tests must run before all others, because one needs an
+// empty table, and the other needs unchanged adapters.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -55,7 +55,6 @@ protected:
         }
         return text;
     }
-    // Returns the arguments that SetAdapterConfig() must receive for the active or the configured functions.
     struct ExpectedConfig {
         int profile;
         bool hasSriov;  // all ports have SR-IOV
@@ -63,6 +62,7 @@ protected:
         int maxFunctions;  // the present and the largest number of functions, which are equal
         bool onlySomePortsHaveSriov = false;
     };
+    // Returns the arguments that SetAdapterConfig() must receive for the active or the configured functions.
     static JavaList createConfigArguments(const ExpectedConfig& config)
     {
         constexpr bool UNUSED_FLAG = false;
@@ -181,8 +181,8 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
         EXPECT_EQ(formatCapabilities(info), expected.capabilities);
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
-        // Check the functions now, and after the next restart. The active configuration of each demo adapter has the
-        // flag for SR-IOV, even if none of its functions uses SR-IOV.
+        // Check the active functions, and the configured functions, which become active after the next restart. The
+        // active configuration of each demo adapter has the flag for SR-IOV, even if none of its functions uses SR-IOV.
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
@@ -226,7 +226,7 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
               (JavaList{false, false, false, false, false, true, true, true, true}));
     EXPECT_EQ(profiles[8]["description"], "NIC-Only, high octane");
 
-    // The table has 16 entries. Natives ignore an invalid index, so adapter 5 remains selected.
+    // There are 16 demo adapters. The native methods ignore an invalid index, so adapter 5 remains selected.
     for (const int invalidIndex : {-1, 16}) {
         selectAdapter(invalidIndex);
         callNative("JniMorvaneMockReboot", {invalidIndex});
@@ -247,8 +247,8 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
 
 TEST_F(Demo, ChangesChannelsOfOnePort)
 {
-    // Select the second port of adapter 2 by the MAC address of its first function. This address has six bytes, so the
-    // native must ignore the last two bytes of the name.
+    // Select the second port of adapter 2 by the MAC address of its first function. A MAC address has six bytes, but an
+    // HBA_NAME has eight. The native methods must ignore the last two.
     selectAdapter(2);
     const auto getMac = [&](int port) { return getFunctions(readConfig()["rebootConfig"], port)[0]["mac"]; };
     HBA_NAME port = getMac(1).name();
@@ -262,8 +262,8 @@ TEST_F(Demo, ChangesChannelsOfOnePort)
     info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", NEW_FUNCTION).set("lpvid", 5)});
     EXPECT_EQ(writeChannels(port, info), RM_STATUS_OK);
 
-    // The arguments are: number of the function, its type, MAC address, link, LPVID, smallest and largest bandwidth.
-    // The channels of demo adapters have no MAC address.
+    // The arguments of SetQEVChannelEntry() are: number of the function, its type, MAC address, link, LPVID, smallest
+    // and largest bandwidth. The channels of demo adapters have no MAC address.
     constexpr HBA_NAME NO_MAC = {};
     constexpr int SECOND_FUNCTION = 3;  // the functions of the second port have odd numbers
     const Java channels = readChannels(port)["channelList"];
@@ -291,8 +291,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     getFunctions(newConfig, 0)[1].set("functionProtocol", FCOE);
     EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
 
-    // In demo mode, the native that restores the defaults does nothing. A restart of adapter 6 does not concern
-    // adapter 7.
+    // In demo mode, the native method that restores the defaults does nothing. A restart of OTHER_ADAPTER does not
+    // activate the new configuration of ADAPTER.
     EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
     callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();
@@ -301,9 +301,9 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     EXPECT_EQ(getValues(getFunctions(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
-    // After the restart of adapter 7, the new configuration is active: the first port has lost its last function, and
-    // its second function has changed from iSCSI to FCoE. The second port cannot be removed, so the adapter still has
-    // two ports. Only the second port has SR-IOV now, because the flag of a port's first function counts.
+    // After the restart of ADAPTER, the new configuration is active: the first port has lost its last function, and its
+    // second function has changed from iSCSI to FCoE. But the adapter still has two ports, because ports cannot be
+    // removed. SR-IOV is enabled on a port if it is enabled on its first function. Now this is only the second port.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);

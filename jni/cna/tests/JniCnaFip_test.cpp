@@ -88,7 +88,8 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
         EXPECT_EQ(entry.fabric_name, FABRIC);
         EXPECT_EQ(entry.switch_name, SWITCH);
 
-        // JniGetFip() must read the same settings.
+        // JniGetFip() must read the same settings. They have two parts: the parameters, and an entry of the connect
+        // list.
         const Java info = createObject("JxFcoeFipInfo");
         EXPECT_EQ(callNative("JniGetFip", {row.host, row.port, info}), RM_STATUS_OK);
         EXPECT_EQ(info.lastArguments("SetFcoeFipInfo"), (JavaList{1, 1,    // versions of both parts

@@ -28,8 +28,8 @@ constexpr int TEXT_SECRET = DHCHAP_SECRET_TEXT, BINARY_SECRET = DHCHAP_SECRET_BI
 constexpr int MIN_LENGTH = 12, MAX_LENGTH = 128;   // of a secret, in bytes
 constexpr int BAD_SECRET = 73, BAD_PASSWORD = 71;  // the natives return these codes for an invalid secret or password
 
-// Arguments of JniGetAuthenticationCfgV2(). The first selects the entries of all ports of the adapter. The driver
-// defines the meaning of the second, so the tests can use any value.
+// Arguments of JniGetAuthenticationCfgV2(). ALL_ENTRIES selects the entries of all ports of the adapter. The simulated
+// driver ignores ANY_DRIVER_FLAG.
 constexpr int ALL_ENTRIES = 0;
 constexpr bool ANY_DRIVER_FLAG = true;
 
@@ -90,7 +90,8 @@ protected:
     }
 
     // Returns the entries that the adapter has stored, as hexadecimal texts. A text begins with the timeout, because
-    // the names of the entities are left out. The number at the end of each row is its length in bytes:
+    // the names of the local and the remote entity are left out. The number at the end of each row is its length in
+    // bytes:
     //
     //     timeout, mode, flags             4
     //     types of authentication          4
@@ -107,7 +108,8 @@ protected:
             entries.push_back(hexText(&stored.timeout, LENGTH));
         return entries;
     }
-    // Returns the groups of the first stored entry, as a hexadecimal text. See readStoredEntries() for their offset.
+    // Returns the Diffie-Hellman groups of the first stored entry, as a hexadecimal text. See readStoredEntries() for
+    // their offset.
     std::string readStoredGroups() const
     {
         constexpr size_t DIGITS_PER_BYTE = 2, OFFSET = 4 + 4 + 4, LENGTH = 8;
@@ -171,8 +173,8 @@ protected:
         EXPECT_EQ(authenticate(), RM_STATUS_OK);
         return entry;
     }
-    // Stores the state of the authentication in the Java entry. With `ignoresLocalEntity`, the native searches for an
-    // entry without a local entity.
+    // Lets the native method read the state of the authentication from the adapter, and store it in the Java entry.
+    // With `ignoresLocalEntity`, the method reads the state of an entry without a local entity.
     Java readState(const Java& entry, bool ignoresLocalEntity = false) const
     {
         constexpr int INDEX = 0;  // of the entry in the list
@@ -217,10 +219,10 @@ protected:
     void testChangeWithJavaExceptions(const std::function<Java()>& change) const
     {
         const std::string before = readConfiguration();
-        // Only the native that sets entries also calls Java after the change: it stores a status in each Java entry. An
+        // Only JniSetAuthenticationCfgV2 also calls Java after the change: it stores a status in each Java entry. An
         // exception at that time does not prevent the change, because the driver has already received it. The tests set
-        // two entries. The last value that the native reads from an entry is the text with its Diffie-Hellman groups.
-        // So after two calls of getDhPriority(), the driver has received the change.
+        // two entries. Before the change, the last call for each entry is getDhPriority(). So after two calls of
+        // getDhPriority(), the driver has received the change.
         bool isSent = false;
         const auto expectFailureWithoutChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
@@ -290,7 +292,7 @@ TEST_F(Dhchap, SetsReadsAndDeletesSeveralEntries)
         all[1].lastArguments("setAuthenticateEntry"),
         (JavaList{name, createEntityName(3), 303, DHCHAP_PASSIVE, false, DHCHAP_TYPE, false, "3", 0, RM_STATUS_OK}));
 
-    // Read only the entries of the port, and only the entry of a pair.
+    // Read all entries of this port, and then only the entry for this port and one remote entity.
     EXPECT_EQ(readEntries(DHCHAP_OF_PORT, name).size(), 2);
     EXPECT_EQ(readEntries(DHCHAP_OF_PAIR, name, createEntityName(3))[0]["timeout"], 303);
 
@@ -372,8 +374,8 @@ TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 {
     // readSecrets() returns the length, the type and the text of the local secret, and then the same values of the
-    // remote secret. Its argument is the status that the native must return. At first, there is no entry for the two
-    // entities.
+    // remote secret. Its argument is the status that the native must return. At first, the port has no entry that could
+    // contain secrets.
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
@@ -443,8 +445,8 @@ TEST_F(Dhchap, RefusesInvalidSecrets)
         }
     }
 
-    // These secrets are only invalid for the native that sets secrets. The second secret has too few characters in the
-    // Java array, and so the native cannot read it.
+    // JniSetAuthenticationSecret also refuses these secrets. The second secret has too few characters in the Java
+    // array, and so cannot be read.
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, std::vector<uint8_t>(12))), BAD_SECRET)
         << "a text ends at its first zero";
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", BINARY_SECRET, 12, CORRECT_SECRET)), BRIDGE_NO_OBJECT)
@@ -607,7 +609,7 @@ TEST_F(Dhchap, ReportsFailedAuthenticationAndFailedSave)
             EXPECT_NE(outcome.status, RM_STATUS_OK);
             EXPECT_EQ(row.operation(), RM_STATUS_OK) << "a second attempt must succeed";
         };
-        const auto keepConfiguration = [] {};  // both operations need the entry and its secret
+        const auto keepConfiguration = [] {};  // each operation needs the entry and its secret from above
         sim::testWithEachCallFailing({.prepare = keepConfiguration,
                                       .operation = row.operation,
                                       .check = expectFailureAndRepeat,
@@ -620,8 +622,8 @@ TEST_F(Dhchap, SendsNoCommandAfterJavaException)
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);
     constexpr int LOCAL_SIDE = 0;
-    // The last three natives belong to the first version of the DH-CHAP natives, which no adapter supports. They return
-    // DHCHAP_STATUS_NOT_OFFERED, but only after they have read all their arguments.
+    // The last three rows belong to the first version of the DH-CHAP natives, which no adapter supports. These native
+    // methods read all their arguments, and then return DHCHAP_STATUS_NOT_OFFERED.
     const struct {
         const char* native;
         JavaList arguments;
@@ -660,7 +662,8 @@ TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
 
     // Read an entry. Java receives an entry without any settings. It only contains the remote entity and the status.
-    // The hash function is also unknown, and Java receives `true` for each hash function except SHA-1.
+    // Instead of the hash function, Java receives a flag that is false only for SHA-1. Here the hash function is
+    // unknown, so the flag is true.
     constexpr bool IGNORES_LOCAL_ENTITY = true, IS_NOT_SHA1 = true;
     EXPECT_EQ(
         callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), IGNORES_LOCAL_ENTITY, entries}),
@@ -713,8 +716,8 @@ using Login = LoadedJavaTest;
 
 TEST_F(Login, ReportsGroupOfUser)
 {
-    // Returns the status of the login, and the management group that Java receives.
     constexpr int NO_GROUP = -1;  // Java has received no group
+    // Returns the status of the login, and the management group that Java receives.
     const auto logIn = [](const std::string& user, const std::string& password) {
         const Java result = createObject("SecureManagement");
         const Java status = callNative("JniAuthenticateUser", {user, password, result});

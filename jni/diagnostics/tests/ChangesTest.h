@@ -44,10 +44,10 @@ protected:
             {"JniChangeBeaconStateV2", {beacon, seconds}, SET_BEACON_WITH_TIME_LIMIT},
         };
     }
-    // Lets the remote host accept the request that makes the change, but not carry it out.
+    // Lets the remote host accept the request of the native method, but not carry it out.
     void acceptRequest(const NativeCall& native) const
     {
-        constexpr size_t REPLY_SIZE = 8;  // enough for each of these requests
+        constexpr size_t REPLY_SIZE = 8;  // sufficient for all methods in listChangingNatives()
         agent.replyNormally();
         setReply(native.opcode, formatZeroBytes(REPLY_SIZE));
     }

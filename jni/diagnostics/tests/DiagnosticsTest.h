@@ -1,5 +1,5 @@
-// Fixture for the natives in jni/diagnostics. Besides this host, there is a test agent: a simulated remote host with
-// the same adapters. Each test file has its own agent.
+// Fixture for the tests of jni/diagnostics. Besides this host, there is a test agent: a simulated remote host with the
+// same adapters. Each test file has its own agent.
 #pragma once
 
 #include <gmock/gmock.h>

@@ -10,11 +10,11 @@ namespace {
 
 class JniConvergedDiagnostics : public LoadedJavaTest {
 protected:
-    // Numbers of two modules of the firmware. The settings of a module are stored in properties of the adapter, whose
-    // names contain this number: "ExtFATModule0" for the kernel.
+    // Numbers of two of the three modules of the firmware. The settings of a module are stored in properties of the
+    // adapter, whose names contain this number: "ExtFATModule0" for the kernel.
     enum Module { KERNEL = 0, LINK = 2 };
 
-    // Returns the settings of the three modules as Java objects. Also checks the settings of the whole log.
+    // Returns the settings of all three modules as Java objects. Also checks the settings of the whole log.
     Java readModules() const
     {
         constexpr int MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
@@ -25,9 +25,9 @@ protected:
         return info.call("getFatModuleList");
     }
 
-    // A module writes events to two destinations, UART and RAM. For each destination, the function returns which ports
-    // and functions the module logs, and at which trace level. The adapter stores each trace level as a different
-    // number than Java: for example, level 8 is stored as 32.
+    // A module writes events to two destinations, UART and RAM. For each destination, this method returns masks of the
+    // ports and PCI functions whose events are written, and the trace level. The adapter stores each trace level as a
+    // different number than Java: for example, level 8 is stored as 32.
     std::string readStoredSettings(Module module) const
     {
         const std::string path = "property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module);
@@ -47,8 +47,8 @@ protected:
 
 TEST_F(JniConvergedDiagnostics, EventLogSettingsCanBeReadChangedAndRestored)
 {
-    // The firmware has a module "Link", which has its own settings at first (see the file
-    // simulation/scenarios/converged_service.tree), and a kernel module, which has the default settings.
+    // At first, the module "Link" has its own settings (see simulation/scenarios/converged_service.tree). The module of
+    // the kernel has the default settings.
     const std::string defaultSettings = readStoredSettings(KERNEL);
     ASSERT_EQ(readModules().size(), 3);
     const Java link = readModules()[1];

@@ -33,7 +33,7 @@ protected:
         std::ranges::sort(names);
         return names;
     }
-    // Returns the sorted names that Java receives for a host.
+    // Returns the sorted names of the dump files that Java receives for a port of a host.
     static Names listDumpFiles(HBA_NAME testHost, HBA_NAME name)
     {
         const Java list = createObject("ArrayList");
@@ -102,9 +102,9 @@ TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
     agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    // The remote host has ten files, which do not fit into the first buffer of the native. So the native makes two
-    // calls, and each call first requests the number of files. The order "after" lets the remote host reply normally to
-    // these two requests. Then the host refuses to send the names.
+    // The remote host has ten files, which do not fit into the first buffer of JniGetDumpFileNames. So the first
+    // request only reads the number of files. The second request reads this number again, for a larger buffer. The
+    // order "after" lets the remote host reply normally to these two requests. Then the host refuses to send the names.
     const Java list = createObject("ArrayList");
     agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
@@ -149,8 +149,8 @@ TEST_F(JniDumps, DownloadsOtherFilesIfSomeFail)
 
 TEST_F(JniDumps, ReportsNamesOfAllFilesThatCannotBeDownloaded)
 {
-    // Only remote hosts can send files. So all files of the local host are missing. The names of the missing files can
-    // be much longer than a buffer of fixed size.
+    // Only remote hosts can send files. So no file of the local host can be downloaded. The list of their names can be
+    // much longer than a buffer of fixed size.
     constexpr int COUNT = 300, NAME_LENGTH = 200;
     const JavaList list(COUNT, std::string(NAME_LENGTH, 'n'));
     EXPECT_EQ(callNative("JniGetDumpFiles", {LOCAL_HOST, localPort, list, COUNT, failedFiles}), NOT_ALL_DOWNLOADED);
@@ -159,7 +159,8 @@ TEST_F(JniDumps, ReportsNamesOfAllFilesThatCannotBeDownloaded)
 
 TEST_F(JniDumps, RefusesNamesOutsideDumpDirectory)
 {
-    // The remote host sends the same file for any name. The file has one byte, the letter a.
+    // If the library requested a file, the remote host would send one, whatever its name is. This file has one byte,
+    // the letter a.
     constexpr uint32_t FILE_SIZE = 1, PIECE_SIZE = 1;
     setReply(opcodes::READ_FILE, formatWords({FILE_SIZE, PIECE_SIZE}) + formatField("a", 4));
 
@@ -202,8 +203,8 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
     // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
     constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
     constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
-    // The destinations that the adapter supports, as bits. The natives only pass this number to Java. They also read
-    // and write the settings of all other destinations.
+    // A bitmap of the destinations that the adapter supports. The native methods only pass this bitmap to Java. They
+    // read and write the settings of all four destinations, whatever the bitmap contains.
     constexpr uint32_t UART_AND_RAM = 3;
 
     // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they

@@ -2,9 +2,10 @@
 // The network "jni-diag-handles" connects this host with the remote hosts of the tests. The clock runs 20 times as fast
 // as a real clock, so the tests wait less. docs/testing.md explains these options.
 //
-// Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
-// results of link tests must be read. Usually Java does this, with the handle of the test. The library of the natives
-// must end a test itself if Java does not receive the handle, and when the library is unloaded.
+// Two kinds of diagnostic tests keep a port of an adapter busy until somebody ends them: endless loopbacks must be
+// cancelled, and the results of link tests must be read. Usually Java does this, with the handle of the diagnostic
+// test. The library of the native methods must end a diagnostic test itself if Java does not receive the handle, and
+// when the library is unloaded.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 #include "simulation/testing/Timing.h"
 
@@ -182,8 +183,8 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
     for (const HBA_NAME name : {firstPort, secondPort})
         ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
 
-    // The host replies to the first cancellation, but not to the second. Waiting for the second reply takes the
-    // remaining time of the unload. So the unload must first read the results of the first test, because only this
+    // The host replies to the first cancellation, but not to the second. The unload waits for the second reply until
+    // its time limit has expired. So before that, it must read the results of the first test, because only this
     // releases the port of the first test.
     forgetReceivedRequests();
     agent.carryOutWithoutReply(opcodes::CANCEL_TEST);

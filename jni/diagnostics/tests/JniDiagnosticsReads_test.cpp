@@ -175,9 +175,8 @@ TEST_F(JniReads, SetsAndReadsBeacon)
     EXPECT_EQ(callNative("JniChangeBeaconState", {LOCAL_HOST, olderPort, createIntHolder(RM_BEACON_ON)}), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_ON);
 
-    // Only newer adapters can limit the time for which the beacon is in a state. A request has only 16 bits for this
-    // time, so it would contain 0 instead of 65536 seconds. But 65536 is still a time limit, which the older adapter
-    // must refuse.
+    // Only newer adapters support a time limit for the beacon. Requests have only 16 bits for the time limit, so 65536
+    // seconds would become 0, which means no limit. But the older adapter must still refuse this time limit.
     constexpr int TOO_LONG = 65536, NO_TIME_LIMIT = 0;
     EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, TOO_LONG), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, NO_TIME_LIMIT), RM_STATUS_OK);

@@ -47,7 +47,8 @@ protected:
         })) << "the test must end";
         return status;
     }
-    // Waits until the link test has ended. The native returns RM_STATUS_OK all the time, and stores the status in Java.
+    // Waits until the link test has ended. While the test is running, JniGetDPortTestStatus already returns
+    // RM_STATUS_OK, and stores RM_STATUS_ERROR_TEST_RUNNING in the Java object.
     static bool waitForLinkTest(HBA_NAME host, HBA_NAME port, const Java& test)
     {
         return waitUntil([&] {
@@ -111,9 +112,9 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // From diagnostic level 2 on, the requests for these tests have other codes, and also contain a pattern. A
-        // loopback then has two codes: 5 inside the adapter, and 11 outside. Higher levels than 2 change nothing,
-        // because this port does not belong to a trunk.
+        // From diagnostic level 2 on, the requests for loopbacks and echo tests have other codes, and also contain a
+        // pattern. RM_DIAG_TEST_LOOPBACK then has two codes: 5 inside the adapter, and 11 outside. Higher levels than 2
+        // change nothing, because this port does not belong to a trunk.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
@@ -124,8 +125,8 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
         {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 2, {.code = 6, .hasPattern = true}},
         {RM_DIAG_TEST_ECHO, EXTERNAL, 1, {.code = 4, .target = TARGET}},
         {RM_DIAG_TEST_ECHO, EXTERNAL, 2, {.code = 7, .target = TARGET, .hasPattern = true}},
-        // These loopbacks do not depend on the level. Their codes already say which part of the adapter they use. So
-        // the native ignores INTERNAL.
+        // These loopbacks have the same code at each diagnostic level. The code already says which part of the adapter
+        // the loopback uses, so INTERNAL has no effect.
         {RM_DIAG_TEST_DDR_DMA_LOOPBACK, INTERNAL, 0, {.code = 8, .hasPattern = true}},
         {RM_DIAG_TEST_MAC_LOOPBACK, INTERNAL, 0, {.code = 9, .hasPattern = true}},
         {RM_DIAG_TEST_PHY_LOOPBACK, INTERNAL, 0, {.code = 10, .hasPattern = true}},
@@ -213,7 +214,8 @@ TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, HBA_PORTSTATE_BYPASSED, RM_STATUS_OK},
         {RM_DIAG_TEST_ECHO, EXTERNAL, HBA_PORTSTATE_LOOPBACK, RM_STATUS_OK},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, ABSENT, BRIDGE_NO_ATTRIBUTE},
-        // All other tests run without a link.
+        // These tests run without a link. RM_DIAG_TEST_EXTERNAL_LOOPBACK is one of them, unlike RM_DIAG_TEST_LOOPBACK
+        // with EXTERNAL.
         {RM_DIAG_TEST_EXTERNAL_LOOPBACK, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
         {RM_DIAG_TEST_LOOPBACK, INTERNAL, ABSENT, RM_STATUS_OK},
         {RM_DIAG_TEST_LOOPBACK, INTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
@@ -235,10 +237,10 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     ASSERT_EQ(RM_SetTrunkMode(host, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
 
-    // From diagnostic level 4 on, the request also contains the number of the lane. The state of the port does not show
-    // whether this lane has a link. So the test starts although the port has no link. createTest() selects the lane 1.
-    // At level 3, the request has no lane.
-    constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;  // Java counts lanes from 0, and requests count them from 1
+    // From diagnostic level 4 on, the request also contains the number of the lane. At level 3, the request has no
+    // lane. The state of the port does not show whether the lane has a link. So the test starts although the port has
+    // no link.
+    constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;
     const struct {
         int level;
         std::vector<uint32_t> firstWords;
@@ -263,9 +265,9 @@ TEST_F(JniTests, RepeatsFailedReadsOfLocalTrunk)
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
 
-    // The native tries to read the trunk three times. If the third attempt succeeds, the loopback runs on one lane of
-    // the trunk, and the library calls KDL_ConfigLoopbackV2(). If all three attempts fail, the native assumes that the
-    // port belongs to no trunk.
+    // JniRunDiagTest tries to read the trunk three times. If the third attempt succeeds, the loopback runs on one lane
+    // of the trunk, and the library calls KDL_ConfigLoopbackV2(). If all three attempts fail, JniRunDiagTest assumes
+    // that the port belongs to no trunk.
     const struct {
         uint32_t failedReads;
         bool mustTestLane;
@@ -365,7 +367,8 @@ TEST_F(JniTests, PassesTestResultsToJava)
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), status);
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), status);
     }
-    // So the cable test still has only the results from above, and the loopback has received results twice.
+    // In this loop, only the running loopback has reported results. So it has now reported results twice, and the cable
+    // test only once.
     EXPECT_EQ(cableTest.recordedCalls("setTDRStatus").size(), 1);
     EXPECT_EQ(cableTest.lastArguments("setStatus"), nullptr);
     EXPECT_EQ(loopback.recordedCalls("setStatus").size(), 2);
@@ -413,7 +416,7 @@ TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
 TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 {
     // A link test of a local port passes. It measures the length of the link, which is 20. Some fields of the Java
-    // object have the name of their offset in the results.
+    // object are named after their offset in the results, such as wordAt56.
     constexpr int PASSED = 0, FAILED = 1;
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G6)), remotePort = getRemoteWwpn(DIREZOV_G6);
     const Java test = createObject("DPortTest");
@@ -425,10 +428,10 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 
     // The remote host reports a test with two phases. The first phase has a latency, and the second phase has errors.
     constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;
-    // Bit 0 of the flags says whether a phase has errors.
-    const std::string phases = "0102fe00" +                                // result 1, phase 2, flags without bit 0
+    // Each phase begins with its result, its code and its flags. Bit 0 of the flags says whether the phase has errors.
+    const std::string phases = "0102fe00" +                                // first phase: result 1, code 2, no errors
                                formatWords({LATENCY, IGNORED}) +           // numbers of the first phase
-                               "0384ff00" +                                // result 3, phase 0x84, flags with bit 0
+                               "0384ff00" +                                // second phase: result 3, code 0x84, errors
                                formatWords({LOCAL_ERRORS, REMOTE_ERRORS})  // numbers of the second phase
                                + formatZeroBytes(424);                     // unused phases
 

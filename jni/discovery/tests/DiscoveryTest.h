@@ -30,7 +30,7 @@ protected:
     }
 
     static std::string hostsFile() { return std::string(gInstallDir) + "/hbahosts.lst"; }
-    // Adds a host to the list in which discovery searches. Returns an OobHostResult.
+    // Adds a host to the list of hosts that discovery searches for ports. Returns an OobHostResult.
     static Java addHost(const char* host)
     {
         constexpr int WITH_AGENT = 0;

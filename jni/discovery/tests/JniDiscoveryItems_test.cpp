@@ -34,7 +34,8 @@ protected:
         DiscoveryTest::SetUp();
         queue = startDiscovery(ALL_PORTS);
         ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
-        // Each field has a value of its own, which the tests expect in Java. pushNewPort() replaces createWwn(0).
+        // Each field has a value of its own, which the tests expect in Java. pushNewPort() replaces the WWPN
+        // createWwn(0) by the WWPN of the next port.
         record.info = {createWwn(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
         record.targetBindType = BIND_TYPE;
         record.proxyHost = HOST;
@@ -105,7 +106,7 @@ std::string createIscsiTargetRecord(const _RM_ISCSI_TARGET& target)
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
-    constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // without the bit for local ports
+    constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // Java does not receive the bit LOCAL
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr bool IS_TARGET = true, NO_AGENT = false, HAS_AGENT = true;
 
@@ -171,7 +172,7 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(model));
 
     // The model of an unknown type is read from the adapter. An adapter that is too hot also returns its attributes,
-    // but with the status RM_STATUS_ERROR_HBA_OVERHEAT. The native must use the model in spite of this status.
+    // but with the status RM_STATUS_ERROR_HBA_OVERHEAT. Java must receive the model in spite of this status.
     constexpr uint32_t UNKNOWN_TYPE = 0x1234;
     record.info.adapterType = UNKNOWN_TYPE;
     record.proxyHost = LOCAL_HOST;
@@ -219,8 +220,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     const Java event = addPort(attachedRecords), virtualPorts = event["vportList"];
 
     // Java receives these values: the address of the host, the name of the port that has found the target, the WWNN and
-    // the WWPN of the target, pathID, targetID, lun, d_id, FcpLun and OSDeviceName. The last five values are the bits
-    // of nodeState, beginning with the lowest.
+    // the WWPN of the target, pathID, targetID, lun, d_id, FcpLun, OSDeviceName, and the lowest five bits of nodeState,
+    // beginning with bit 0.
     const auto getExpectedTarget = [&](HBA_NAME port) {
         return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
                         1ll << 48, "/dev/sda", false,      true,       true, false, true};
@@ -278,7 +279,7 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
     EXPECT_EQ(port["slot"], repeatCharacter(8));
     EXPECT_EQ(event["targetList"][0]["deviceName"], longName);
 
-    // Fill the texts of an iSCSI function and of its target.
+    // Also fill all text fields of an iSCSI function and of its target.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     const std::string threeNames(3 * NAME_SIZE, BYTE);
     const Java iscsiEvent = addPort(threeNames + target);

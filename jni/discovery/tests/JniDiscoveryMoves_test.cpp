@@ -33,8 +33,8 @@ TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);  // so that a removed host leaves the list at once
     const int queue = startDiscovery(ALL_PORTS), unreadQueue = startDiscovery(ALL_PORTS);
 
-    // Add the agent with the TCP port for plain connections. The event contains an address of the host, with which
-    // natives can reach the agent.
+    // Add the agent with the TCP port for plain connections. The event of its port contains an address of the host,
+    // with which native methods can reach the agent.
     ASSERT_EQ(addHost((REMOTE_HOST + (":" + std::to_string(agent::PLAIN_PORT))).c_str()), OOB_HOST_ADDED);
     EXPECT_EQ(readAttributes(waitForHostOfRemotePort(queue)), RM_STATUS_OK);
 

@@ -67,7 +67,7 @@ protected:
     }
 
     const HBA_NAME port1 = wwpnOf(port(DIREZOV_G5)), port2 = wwpnOf(port(DIREZOV_G5, 1));
-    std::atomic<int> portEventCount = 0;  // events that all clients have received, except for ends of cycles
+    std::atomic<int> portEventCount = 0;  // sum of the events of all clients, without ends of cycles
 };
 
 }  // namespace
@@ -106,8 +106,8 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
         }
     }
 
-    // After the last load, a client must receive all events again, also when the cable of port 1 is unplugged and
-    // plugged in.
+    // After the last JniLoadRmApi(), a client must receive all events again, also when the cable of port 1 is unplugged
+    // and plugged in.
     const int queue = startDiscovery(LOCAL_PORTS);
     waitForEvent(queue, HBALIST_ADDED, port1);
     expectEventsForCable(queue);

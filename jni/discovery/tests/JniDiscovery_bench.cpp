@@ -29,8 +29,8 @@ struct Session {
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Lets the daemon send a list of `portCount` local ports to the library. Each port has `targets` targets. Their
-    // names differ from those in the last list, so the library reports a change.
+    // Lets the daemon send a list of `portCount` local ports to the library. Each port has `targets` targets. The names
+    // of the targets differ from those in the last list, so the library reports a change.
     void push(int64_t portCount, int64_t targets)
     {
         std::vector<std::string> ports;
@@ -82,7 +82,8 @@ BENCHMARK(queueEvents)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-// Measures how long it takes to read the event of a port that has this number of targets.
+// Measures how long it takes to read the event of a port. The argument of the benchmark is the number of targets of
+// this port.
 void readEvent(benchmark::State& state)
 {
     constexpr int QUEUES = 1, PORTS = 1;

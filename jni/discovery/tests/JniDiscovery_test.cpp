@@ -33,8 +33,8 @@ protected:
             if (hasEvent(queue))
                 return waitForNextEvent(queue)["eventID"] == HBALIST_DIRECTED_DONE;
             // The daemon replies to the request with a list of ports, but also sends such lists at other times. If an
-            // older list arrives after the request, the library takes it for the reply, and reports no end. So repeat
-            // the request.
+            // older list arrives after the request, the library takes it for the reply, and does not report
+            // HBALIST_DIRECTED_DONE. So repeat the request.
             callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
             return false;
         }));
@@ -58,7 +58,6 @@ protected:
         }
     }
 
-    // Waits for an event for each of the new ports.
     static std::map<HBA_NAME, Java> waitForNewPorts(int queue, size_t count)
     {
         std::map<HBA_NAME, Java> events;
@@ -104,8 +103,8 @@ TEST_F(Discovery, EventQueueCanBeLimitedToLocalPorts)
     waitForEvent(queue, HBALIST_UNDISCOVERED, REMOTE_PORT);
 
     // The event queue for local ports must have received only the events of local ports. Port 1 has also lost its
-    // targets, because its cable is unplugged. A directed discovery reads a single port again. Its end shows that no
-    // other event follows.
+    // targets, because its cable is unplugged. The event at the end of a directed discovery comes after all these
+    // events.
     waitForEndOfDirectedDiscovery(queue);
     EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localQueue),
               (std::vector<Change>{
@@ -149,7 +148,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
                         ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, FC_SERIAL_NUMBER,
                         PORT_NUMBER, IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
 
-    // Functions of converged adapters have the state of their own link, and the state of the physical port.
+    // For functions of converged adapters, Java receives two link states: one of the function's own link, and one of
+    // the physical port.
     EXPECT_EQ(getPortInfo(FCOE_FUNCTION),
               (JavaList{hostAddress, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
                         CNA_MODEL, ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
@@ -183,7 +183,7 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     const std::vector<uint8_t> address = {0xFD, 0x91, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
     EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].lastArguments("setIpInfo"), (JavaList{address, TCP_PORT, IS_V6}));
 
-    // Natives can reach the host with the address in the event.
+    // Other native methods can reach the host with the address in the event.
     const Java ports = createObject("ArrayList");
     EXPECT_EQ(callNative("JniGetAllNodeAddr", {hostAddress.name(), ports}), RM_STATUS_OK);
     EXPECT_EQ(ports.size(), 2) << "the host has one port for Fibre Channel and one for FCoE";

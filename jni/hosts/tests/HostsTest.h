@@ -41,14 +41,12 @@ protected:
     enum ScanStatus { IDLE = 1, RUNNING = 2 };
 
     // Returns the address as a number: 10.0.0.1 is 0x0A000001.
-    static uint32_t parseIpOrMacAddress(const char* address) { return ntohl(inet_addr(address)); }
+    static uint32_t parseAddress(const char* address) { return ntohl(inet_addr(address)); }
 
     // Creates a range of addresses. The range includes both of these addresses.
     static Java createRange(const char* first, const char* last)
     {
-        return createObject("HostRange")
-            .set("startAddr", parseIpOrMacAddress(first))
-            .set("endAddr", parseIpOrMacAddress(last));
+        return createObject("HostRange").set("startAddr", parseAddress(first)).set("endAddr", parseAddress(last));
     }
     // Scans the ranges, and returns after the end of the scan.
     static Java runScan(const JavaList& ranges, bool addCimHosts = false)

@@ -37,7 +37,8 @@ protected:
             }
         }
     }
-    // Like takeRequests(), for natives that do not request a discovery cycle. So the function requests a cycle itself.
+    // Like takeRequests(), for native methods that do not request a discovery cycle. takeRequests() needs this request
+    // as an end mark, so this function lets the library send it.
     Texts requestCycleAndTakeRequests()
     {
         callNative("JniDoDiscoveryNow");
@@ -170,7 +171,7 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
     EXPECT_THAT(requestCycleAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
 
     // The password of the first host cannot be read. So only the second host is removed. Unlike a request to add a
-    // host, this request contains the whole TCP port, and the IP address in place of the first name.
+    // host, this request contains the whole TCP port, and begins with the IP address instead of the host name.
     // createCredentials() gives both hosts the address 10.0.0.9.
     makeCallFail("getPassWord");
     EXPECT_EQ(removeCimHosts({one, two}), RM_STATUS_OK);
@@ -203,9 +204,9 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
         repeatWithEachJavaCallFailing([&] { return callNative(row.native, row.arguments); },
                                       expectFailureWithoutRequest);
 
-        // In the last call of the native, no method has thrown an exception. So the native must have sent a request.
-        // takeRequests() needs a request for a discovery cycle as an end mark. All natives except JniAddOOBHost() send
-        // such a request. For JniAddOOBHost(), requestCycleAndTakeRequests() sends it.
+        // In the last call of the native method, no Java method has thrown an exception. So a request must have been
+        // sent. takeRequests() returns all requests before the next request for a discovery cycle. Only JniAddOOBHost
+        // does not request a discovery cycle, so requestCycleAndTakeRequests() does this.
         const bool requestsCycle = row.native != "JniAddOOBHost";
         EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }

@@ -13,7 +13,7 @@ TEST_F(Hosts, ReadsNameAddressAndPortsOfThisHost)
     char name[256];
     ASSERT_EQ(gethostname(name, sizeof name), 0);
     EXPECT_EQ(callNative("JniGetLocalHostName"), std::string(name));
-    EXPECT_EQ(callNative("JniGetLocalIpAddress"), parseIpOrMacAddress("10.93.0.1"));
+    EXPECT_EQ(callNative("JniGetLocalIpAddress"), parseAddress("10.93.0.1"));
 
     const Java ports = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetAllNodeAddr", {LOCAL_HOST, ports}), RM_STATUS_OK);

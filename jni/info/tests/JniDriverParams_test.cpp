@@ -18,10 +18,11 @@
 
 class DriverParams : public LoadedJavaTest {
 protected:
-    // The last argument of many natives says whether Java calls them on a new thread. It does not change their results.
+    // The last argument of many native methods says whether Java calls them on a new thread. It does not change their
+    // results.
     static constexpr bool NEW_THREAD = true, ANY_THREAD = false;
 
-    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
+    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native method if Java throws an exception
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
 
     // Returns the Java object with the properties of a driver parameter. A global parameter is valid for all ports of
@@ -89,8 +90,8 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
         return formatHex(name) + formatWords({LOWEST, highest, DEFAULT, VALUE}) + flags + activation + formatHex(help);
     };
 
-    // The parameters "ack0", "logerrors" and "automap" are switches. But in some drivers, "logerrors" and "automap" are
-    // numbers from 0 to 3. The names are compared without regard to capital letters.
+    // The parameters "ack0", "logerrors" and "automap" are switches. But "logerrors" and "automap" are numbers if their
+    // highest value is 3. The names are compared without regard to capital letters.
     std::string records = createRecord("LogErrors", 3) + createRecord("automap", 3) +  // numbers
                           createRecord("logerrors", 1) + createRecord("ack0", 3);      // switches
 
@@ -115,7 +116,8 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
                         0, false,                            // no switch, and no hexadecimal number
                         std::string(HELP_SIZE - 1, 'h')}));  // help text
 
-    // The host has 320 parameters, which do not fit into a reply. So the native sends its request twice, and fails.
+    // The host has 320 parameters, which do not fit into the first buffer. So the native method repeats its request
+    // with a larger buffer. But a reply cannot contain so many parameters, so the method fails.
     agent.replyNormally();  // also clears the list of received requests
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
     EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), ANY_THREAD}),
@@ -140,8 +142,8 @@ TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
     const Java defaultActivation = readActivation();
     EXPECT_NE(defaultActivation, PARAM_AT_ONCE);
 
-    // A change takes effect at once if the first number of the version is greater than 11, and the second number is
-    // greater than 5. A text of more than 20 bytes counts as no version.
+    // A change takes effect at once if the first number in the version of the remote management software is greater
+    // than 11, and the second number is greater than 5. A text of more than 20 bytes counts as no version.
     const struct {
         std::string version;
         Java expectedActivation;
@@ -289,7 +291,6 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
     EXPECT_EQ(save(folder.path("pipe")), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.path("pipe")}), "");
 
-    // The disk is full.
     {
         const FullDisk fullDisk;
         EXPECT_EQ(save(path), RM_STATUS_ERROR_OPENING_RESOURCE);

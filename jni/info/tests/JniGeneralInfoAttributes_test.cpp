@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --net jni-attributes=10.71.0.1
 // The network "jni-attributes" connects this host with the remote host of the tests (see docs/testing.md).
 //
-// An attribute consists of a tag, which is a number, and a value. These natives read all attributes of a host, an
-// adapter or a port, and pass their values to a Java setter with many arguments.
+// An attribute consists of a tag, which is a number, and a value. The tested native methods read all attributes of a
+// host, an adapter or a port, and pass their values to a Java setter with many arguments.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -45,8 +45,8 @@ Number convertToNumber(const Bytes& bytes)
     return number;
 }
 
-// What Java receives if an attribute is missing. If a row contains none of these constants, Java receives "Unknown", 0
-// or false.
+// What Java receives if certain attributes are missing. For all other missing attributes, Java receives "Unknown", 0 or
+// false.
 constexpr char NOT_AVAILABLE[] = "Not Available";
 constexpr int NOT_REPORTED = -1, UNKNOWN_STATE = 2, SLI_3 = 3;
 
@@ -300,7 +300,8 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
     enum State { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
 
     // The attribute contains the temperature in its lowest byte. The next two bytes are the limits from which the
-    // temperature is critical, and from which there is a warning. The native first checks the limit for warnings.
+    // temperature is critical, and from which there is a warning. Below the limit for warnings, the state is always
+    // NORMAL.
     const auto createAttribute = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
         return warningLimit << 16 | criticalLimit << 8 | temperature;
     };
@@ -377,7 +378,7 @@ TEST_F(Attributes, ConvertsAdapterNumberClassesOfServiceAndFunctionType)
         EXPECT_EQ(port["portSupportedClassofService"], expectedText) << "bits " << bits;
     }
 
-    // The type of the function can have 16 bits, but not 64.
+    // The attribute CNAType can have 16 bits, but not 64.
     EXPECT_EQ(readWithReply(PORT, {{CNAType, {0x81, 0x81}}})["cnaType"], 0x8181);
     EXPECT_EQ(readWithReply(PORT, {{CNAType, createAttributeValue(CNAType, 8)}})["cnaType"], 0);
 }

@@ -54,7 +54,7 @@ void callNativeMethod(benchmark::State& state, const AttributeNative& tested)
 BENCHMARK_CAPTURE(callNativeMethod, adapter, ADAPTER)->UseRealTime();
 BENCHMARK_CAPTURE(callNativeMethod, statistics, STATISTICS)->UseRealTime();
 
-// Makes the same calls as the native, but neither creates the strings for Java nor calls the setter.
+// Makes the same calls as the native method, but does not pass the attributes to Java.
 void callManagementApi(benchmark::State& state, const AttributeNative& tested)
 {
     JNIEnv* env = Call::getEnvironment();

@@ -143,7 +143,8 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on:
     //   - 16 counters of write commands, and 16 counters of read commands. Java receives the sum of each kind.
     //   - The number of other commands. Java receives the number of all commands.
-    //   - The numbers of bytes that were written and read. Java receives them in KB, and so as two equal numbers.
+    //   - The numbers of bytes that were written and read. In KB, which Java receives, both numbers are equal.
+    //   - Four more counters, which Java does not receive.
     // The remote host also sends 16 narrow counters with the values 101, 102 and so on. Java receives ten of them.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
@@ -154,8 +155,8 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
                                               WRITES + READS + OTHER_COMMANDS,  // all commands
                                               110, 104,                         // full buffers, queue overflows
                                               103, 109, 105,                    // dropped, aborted, outstanding
-                                              111, 112, 115,                    // SCSI: status, full queue, sense
-                                              113, 114}));                      // SCSI residuals: over, under
+                                              111, 112, 115,  // SCSI errors: status, full queue, sense
+                                              113, 114}));    // SCSI residuals: over, under
 
     // The remote host has read 5000 bytes and written 3000 bytes. Java receives 4 and 2 KB.
     constexpr size_t BYTES_BEFORE_RECORD = 32;

@@ -17,8 +17,8 @@
 
 class LocalInfo : public LoadedJavaTest {
 protected:
-    static constexpr int BRIDGE_NO_METHOD = 1001;  // the result of JniGetVPD() after any failure
-    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
+    static constexpr int BRIDGE_NO_METHOD = 1001;  // JniGetVPD() returns this code after any failure
+    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native method if Java throws an exception
     static constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
 };
@@ -172,7 +172,8 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
     EXPECT_EQ(getMarkedNames("current"), "NIC+FCoE");
     EXPECT_EQ(getMarkedNames("configured"), "iSCSI");
 
-    // The remote host refuses each request in turn. If the native fails, the configuration must not change.
+    // Repeat the change. Each time, the remote host refuses a different request. If the change fails, the configuration
+    // must remain the same.
     const auto checkAfterRefusal = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(getMarkedNames("configured"), outcome.status == RM_STATUS_OK ? "iSCSI" : "NIC+FCoE");
     };
@@ -186,7 +187,7 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
 TEST_F(LocalInfo, ListsMorePersonalitiesThanFirstBufferHolds)
 {
     // The remote host has 300 personalities, and sends 10 in each reply. Their names fill their fields of 64 bytes. The
-    // first buffer of the native has space for 256 personalities.
+    // first buffer of the native method has space for 256 personalities, so the method needs a larger one.
     constexpr int COUNT_IN_REPLY = 10, TOTAL = 300, CURRENT = 257, CONFIGURED = 299;
     constexpr uint32_t UNUSED = 0;
     constexpr size_t NAME_SIZE = 64;

@@ -46,7 +46,7 @@ protected:
         return holder;
     }
 
-    // Changes a setting of the simulated function. The order has the format "PATH=VALUE".
+    // Changes a setting of the simulated iSCSI function. `assignment` has the format "PATH=VALUE".
     void changeSetting(const std::string& assignment) const { agent.sendOrder("set " + (ISCSI_NODE + assignment)); }
 
     // ---- Requests to the remote host, and its replies

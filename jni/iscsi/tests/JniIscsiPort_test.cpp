@@ -162,8 +162,8 @@ TEST_F(IscsiPort, ReadsPortAttributes)
 
 TEST_F(IscsiPort, ReadsStatistics)
 {
-    // Each counter has a different value in converged_kinds.tree. But the function is logged in to one target. This
-    // login adds 1 to "sessionCount" and to "loginAcceptResponses".
+    // Each counter has a different value in converged_kinds.tree. But the iSCSI function is logged in to one target.
+    // This login adds 1 to "sessionCount" and to "loginAcceptResponses".
     const struct {
         const char* name;
         Java value;
@@ -294,13 +294,13 @@ TEST_F(IscsiPort, ListsLunsAndReadsTheirAttributes)
 
 TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
 {
-    // Read the settings, and write them back unchanged. The remote function must keep the same settings.
+    // Read the settings, and write them back unchanged. The stored settings must remain the same.
     const _RM_NIC_CONFIG before = readStoredNetwork();
     const Java settings = readNetwork();
     EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(readStoredNetwork())), formatHex(bytesOf(before)));
 
-    // Change the IPv4 addresses and the VLAN. Only the lower 16 bits of the VLAN count.
+    // Change the IPv4 addresses and the VLAN. Only the lower 16 bits of the VLAN are used.
     constexpr int VLAN = 0x102, IGNORED_BITS = 0x10000;
     settings.set("ipv4Address", createTcpIpInfo("10.9.1.5"));
     settings.set("subnetMask", createTcpIpInfo("255.255.0.0"));
@@ -349,8 +349,8 @@ TEST_F(IscsiPort, WritesUnknownNetworkFieldsBackUnchanged)
     record.Ipv6Gateway = record.IPAddress;
     setReply(opcodes::NETWORK_SETTINGS, formatWords({UNUSED, UNUSED}) + formatHex(bytesOf(record)));
 
-    // Both fields contain the same bytes, and are marked as IPv4. "ipv4Address" must have only the first four bytes.
-    // But "ipv6Gateway" must have all bytes, because this field always contains an IPv6 address.
+    // "ipv4Address" and "ipv6Gateway" contain the same bytes, and are marked as IPv4. "ipv4Address" must have only the
+    // first four bytes. But "ipv6Gateway" must have all bytes, because this field always contains an IPv6 address.
     const Java settings = readNetwork();
     EXPECT_EQ(settings["nicByteA"], 0xA1);
     EXPECT_EQ(settings["nicByteB"], 0xB2);
@@ -377,7 +377,8 @@ TEST_F(IscsiPort, WritesNothingIfSettingsAreIncomplete)
 
 TEST_F(IscsiPort, UsesIpv6AddressesOfUserOnlyIfTheyAreSetManually)
 {
-    // If the port chooses its IPv6 addresses itself, or has no IPv6, the native must not use the addresses of the user.
+    // If the port chooses its IPv6 addresses itself, or has no IPv6, JniSetIscsiNicConfig must not use the addresses of
+    // the user.
     const struct {
         const char* title;
         const char* state;    // of IPv6 on the port
@@ -401,7 +402,7 @@ TEST_F(IscsiPort, UsesIpv6AddressesOfUserOnlyIfTheyAreSetManually)
 
 TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
 {
-    // Only the lower 16 bits of the limits and of their kind count.
+    // Only the lower 16 bits of each limit and of the kind of limits are used.
     constexpr int IGNORED_BITS = 0x10000, LIMIT_BITS = 1, LIMIT_BYTES_AND_OPERATIONS = 2;
     const Java limits = createObject("QosInfo")
                             .set("maxBytesPerSecond", IGNORED_BITS + 50000)
@@ -425,13 +426,13 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
         EXPECT_EQ(readWithNative("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), row.expectedInJava);
 
-        // Read the limits, and write them back unchanged. The remote function must keep the same limits.
+        // Read the limits, and write them back unchanged. The stored limits must remain the same.
         EXPECT_EQ(callForFunction("JniSetQOSInfo", {row.kind, readWithNative("JniGetQOSInfo", "QosInfo")}),
                   RM_STATUS_OK);
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
     }
 
-    // The adapter has an upper and a lower limit of bits. The native must have set the upper limit.
+    // The adapter has an upper and a lower limit for bits per second. JniSetQOSInfo must have set the upper limit.
     EXPECT_THAT(agent.query("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
                 testing::StartsWith("80"));
 }
@@ -538,7 +539,7 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     constexpr int IGNORED_BITS = 0x100;  // only the lowest byte of a digest counts
     ASSERT_EQ(writeInitiator(properties.set("dataDigest", IGNORED_BITS | CRC32C)), RM_STATUS_OK);
 
-    // The remote function has the new properties.
+    // The remote host has stored the new properties.
     _RM_ISCSI_INITIATOR_PROPERTIES expected = {
         .InitiatorAlias = "New",
         .login = {.InitialR2T = 1, .ImmediateData = 0, .HeaderDigest = NO_DIGEST, .DataDigest = CRC32C},
@@ -557,9 +558,9 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     EXPECT_TRUE(bytesOf(readStoredInitiator()) == bytesOf(expected)) << "the properties must be stored completely";
     EXPECT_EQ(readInitiator().lastArguments("SetIscsiInitiatorProperties"), newProperties);
 
-    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, the
-    // remote function lacks one name or secret. So the flag for this name or secret must be 0, and the other flags must
-    // be 1.
+    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, one
+    // name or secret is missing on the remote host. So the flag for this name or secret must be 0, and the other flags
+    // must be 1.
     constexpr size_t FLAGS_OFFSET = 2320;
     const struct {
         const char *javaFlag, *property;
@@ -618,7 +619,8 @@ TEST_F(IscsiPort, ReadsDefaultLoginOptions)
 
 TEST_F(IscsiPort, SomeNativesPrintWhichMethodIsMissing)
 {
-    // Some messages contain a wrong name of the native or the method.
+    // Some messages contain a wrong name of the native method or of the Java method. They must not change, because
+    // somebody may search for them.
     const struct {
         const char *native, *argumentClass, *hiddenMethod, *expectedMessage;
     } rows[] = {

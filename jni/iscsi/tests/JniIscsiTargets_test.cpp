@@ -99,7 +99,7 @@ protected:
 
     // ---- Expected values
 
-    // Returns the settings of a portal that was added with the settings of addChap().
+    // Returns the settings that a portal must have if the test has added it with the values from addChap().
     static _RM_ISCSI_SEND_TARGET_PORTAL_PROPS getExpectedPortalSettings(const RM_IP_INFO& address)
     {
         return {
@@ -181,7 +181,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
         addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
     ASSERT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {portal, properties}), RM_STATUS_OK);
 
-    // The remote function must have stored the portal with the settings of addChap().
+    // The remote host must have stored the portal with the values from addChap().
     const RM_IP_INFO address = parseIp("fd20::70", 3262);
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS stored{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_OK);
@@ -200,15 +200,15 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_THAT(readStoredSessions(VAULT_TARGET), IsEmpty());
     ASSERT_EQ(login(addChap(settings)), RM_STATUS_OK);
 
-    // List the three targets. Each has a name, an alias and three flags. The port is connected to the new target, and
-    // has sessions with it. The meaning of the third flag is not known.
+    // List the three targets. Each has a name, an alias and three flags. The first two flags say whether the port is
+    // connected to the target, and whether it has sessions with the target. The meaning of the third flag is not known.
     const Java targets = readWithNative("JniIscsiGetTargetList", "IscsiTargetList");
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
     const Java vault = targets["entries"][2];
 
-    // List the portals of the new target. The list has a capacity of 64, and contains one portal, which belongs to the
+    // List the portals of VAULT_TARGET. The list has a capacity of 64, and contains one portal, which belongs to the
     // portal group 14.
     const Java portalsOfTarget = createObject("IscsiIpEntityList");
     ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, portalsOfTarget}), RM_STATUS_OK);
@@ -243,7 +243,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {firstSession}), RM_STATUS_ERROR_VIRTUAL_WWPN);
 
     // Read the properties of this session. The target has redirected its connection to another address. In the settings
-    // of the simulated adapter, the new target has the name "Target6".
+    // of the simulated adapter, VAULT_TARGET has the name "Target6".
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
     ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);
@@ -295,9 +295,9 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // For CHAP, the native reads a name, a secret and two flags of each side. These are 4 values for one-way CHAP, and
-    // 8 for mutual CHAP. It does not read a name or secret whose flag is false. The native treats an unknown method
-    // like one-way CHAP.
+    // For one-way CHAP, the native method reads 4 values: the name and the secret of the target, and a flag for each.
+    // For mutual CHAP, it also reads these 4 values of the initiator. It does not read a name or secret whose flag is
+    // false. It treats an unknown method like one-way CHAP.
     //
     // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
     // that the user has not entered a name. But an empty secret is valid. A name or a secret that is too long is
@@ -470,9 +470,9 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
     // iSNS servers are name servers for iSCSI. SetListSizeInfo() has three arguments. The last two are the number of
-    // servers, and whether iSNS is enabled. The first argument should be the largest number of servers. The remote host
-    // does not report this number, so Java always receives 4, or 0 if the list was too long for the first buffer of the
-    // native.
+    // servers, and whether iSNS is enabled. The first argument should be the largest number of servers, but the remote
+    // host does not report this number. JniIscsiGetSnsList passes 4 instead, or 0 if the list was too long for its
+    // first buffer.
     const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
     EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 

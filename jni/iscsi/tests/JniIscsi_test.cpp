@@ -15,7 +15,7 @@ protected:
 
     struct NativeCall {
         const char* name;
-        JavaList arguments;  // without the first two arguments, the host and the function
+        JavaList arguments;  // without the first two arguments, the host and the iSCSI function
     };
 
     // Adds the names and secrets that the target ARCHIVE_TARGET requires. `chapMethod` is the name of the Java value
@@ -89,8 +89,8 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
         long expectedWrites = 1;
         const auto check = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-            // Exception: the native calls this Java method only after it has made its change, to store the result. So
-            // the run in which this method fails also sends a write.
+            // PortState.setDynamicProperty() stores the result of the change, so it is called after the change. The run
+            // in which this Java method fails also sends a write.
             if (failedCall == "PortState.setDynamicProperty")
                 ++expectedWrites;
         };

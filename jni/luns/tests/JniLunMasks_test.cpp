@@ -113,7 +113,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 
     EXPECT_EQ(readMaskOfPort(LEVEL_PORT, SELECT_STORED), NOT_MASKED);
 
-    // Another native reads only the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
+    // JniGetLunMaskList reads the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
     const Java unknownLun = createObject("LunInfo").set("fcpLun", target);  // any other 8 bytes
     EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, JavaList{maskedLun, unknownLun}}), RM_STATUS_OK);
@@ -165,8 +165,8 @@ TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 
 TEST_F(LunMasks, DoesNotRescanIfJavaThrows)
 {
-    // testWithJavaExceptions() expects that the agent receives no request after an exception. With an old driver, the
-    // native does not wait for three seconds after a successful rescan.
+    // testWithJavaExceptions() expects that the agent receives no request after an exception. The old driver only saves
+    // time: with a newer driver, the native waits for three seconds after each rescan.
     selectRemotePort();
     agent->sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, OLD_DRIVER));
     testWithJavaExceptions([&] { return rescan(); });

@@ -66,7 +66,7 @@ TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
     EXPECT_EQ(callNative("JniSetLunOASState", {host, portName, unknownInitiator, target, LUN, ON}),
               RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
 
-    // All LUNs together can only be switched off.
+    // For all LUNs together, OAS can be switched off, but not on.
     EXPECT_EQ(setState(ALL_LUNS, ON), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(setState(ALL_LUNS, OFF), RM_STATUS_OK);
     EXPECT_EQ(collectNumbers(readLunList(target), "oasStatus"), Numbers(LUN_COUNT, OFF));
@@ -137,7 +137,8 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
         EXPECT_EQ(repeatWithEachJavaCallFailing(row.switchOn, expectNoChange), RM_STATUS_OK);
         EXPECT_GT(countChanges(), 0u);
 
-        // If a call to the driver fails, the native must report the real result, and a second call must succeed.
+        // If a call to the driver fails, the native must return RM_STATUS_OK if OAS is on, and a failure if OAS is off.
+        // When the native is called again, it must succeed.
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(outcome.status == RM_STATUS_OK, isOn());
             EXPECT_EQ(row.switchOn(), RM_STATUS_OK);

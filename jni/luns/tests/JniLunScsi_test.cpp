@@ -10,8 +10,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// Each reply of the agent begins with a word of 4 bytes that the natives in this file do not use. Replies are written
-// as hexadecimal digits.
+// The tested natives ignore the first 4 bytes of each reply of the agent. Replies are written as hexadecimal digits.
 constexpr char UNUSED_FIRST_WORD[] = "00000000";
 
 // Formats the reply to SCSI_REPORT_LUNS. After the first word, it contains the length of the LUN list, another unused
@@ -52,8 +51,8 @@ protected:
 
 TEST_F(Luns, GlobalLimitAppliesIfPortHasTooManyParameters)
 {
-    // The buffer of the native has space for 256 parameters of the port. If they do not fit, the native reads the
-    // parameter max-luns from the global parameters. Its value is 255, so the list must end with LUN 255.
+    // JniGetLunList has a buffer for 256 parameters of the port. If they do not fit, it reads the parameter max-luns
+    // from the global parameters. Its value is 255, so the list must end with LUN 255.
     selectRemotePort();
     constexpr size_t HEADER_SIZE = 8, PARAMETER_COUNT = 300;
     const std::string tooManyParameters(HEADER_SIZE + PARAMETER_COUNT * sizeof(RM_DriverParam), 0);
@@ -110,7 +109,7 @@ TEST_F(Luns, AcceptsShortCapacityData)
         EXPECT_EQ(info[BLOCK_SIZE], row.blockSize);
     }
 
-    // Inquiry data without the texts are too short, so the native must fail.
+    // Without vendor, product and revision, the inquiry data are too short, so the native must fail.
     setReportedAttributes({formatAttribute(INQUIRY_DATA, disk)});
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }
@@ -156,8 +155,9 @@ TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
     selectRemotePort();
 
     // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. In each row, the
-    // agent refuses one of these requests. The native can list the LUNs without their priorities, and also without
-    // their masks if the agent gives no special reason. After any other refusal, it must return `status` and no LUNs.
+    // agent refuses one of these requests. The native can list the LUNs without their priorities. It can also list them
+    // without their masks if the agent refuses the masks with RM_STATUS_ERROR. After any other refusal, it must return
+    // `status` and no LUNs.
     //
     // A refusal contains two numbers: a vendor code, which is the status of the refusal, and an explanation. The
     // library uses the explanation only for the attributes of the adapter.

@@ -1,5 +1,5 @@
-// Measures how long it takes to list 100 and 2000 LUNs. For comparison, it also makes the same calls to the management
-// API and to Java without the native. Run it on a simulated host:
+// Measures how long the native method JniGetLunList takes to list 100 and 2000 LUNs. For comparison, the benchmark also
+// makes the same calls to the management API and to Java itself. Run it on a simulated host:
 //
 //     simhost --scenario luns.scn -- jni_luns_bench
 #include <benchmark/benchmark.h>

@@ -53,7 +53,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     // number.
     EXPECT_THAT(diskWithFullTexts["fcpLun"].bytes(), ElementsAre(0x40 | 300 >> 8, 300 & 0xFF, 0, 0, 0, 0, 0, 0));
 
-    // LUN 0 can only be masked if the lists of masks allow this. Only remote hosts have such lists.
+    // LUN 0 can only be masked if the host allows this in its lists of LUN masks. Only remote hosts have such lists.
     EXPECT_EQ(largeDisk["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 

@@ -26,8 +26,8 @@ class LunTest : public LoadedJavaTest {
 protected:
     explicit LunTest(const std::string& network) : m_remoteHost(network + "=10.71.0.2") {}
 
-    // These functions select a port on this host or on a remote host. `deviceId` identifies the adapter of the port. At
-    // first, adapterctl runs on the host of the port, once for each element of `changes`.
+    // These functions select a port on this host or on a remote host. `deviceId` identifies the adapter of the port.
+    // Before the selection, adapterctl runs on the host of the port, once for each element of `changes`.
     static constexpr bool LOCAL = true, REMOTE = false;
     void selectLocalPort() { selectPort(LOCAL); }
     void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(REMOTE, changes); }
@@ -78,7 +78,7 @@ protected:
         return callNative("JniGetLunAttributes", {host, portName, target, lun, UNUSED});
     }
 
-    // Returns the value with this name of each LUN.
+    // Returns one value of each LUN. `value` is the name of this value in Java, such as "lunType".
     static Numbers collectNumbers(const Java& luns, const char* value)
     {
         Numbers numbers;

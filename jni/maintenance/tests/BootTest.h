@@ -52,7 +52,8 @@ protected:
     }
     Java isConfigured(int kind) const { return callNative("JniIsBootTypeConfigured", {LOCAL_HOST, name, kind}); }
 
-    // Expects that the record of the management API and the Java object `params` contain the values of the rows.
+    // Checks that each setting has the value of its row, in the Java object `params` and in `entry`. The management API
+    // has filled `entry`.
     static void expectStored(const Java& params, const ExpectedSettings& rows)
     {
         EXPECT_EQ(params["configured"], true);

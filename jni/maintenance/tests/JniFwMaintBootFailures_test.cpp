@@ -6,7 +6,7 @@ namespace {
 
 class BootFailures : public Boot {
 protected:
-    // Reads one of the settings with the management API.
+    // Reads the setting that the test changes. Uses the management API, and not a native.
     int readPlogiRetryTimer(int kind) const
     {
         RM_BOOT_PARAMS_X86 x86{};

@@ -24,7 +24,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     EXPECT_EQ(writeNvme(params), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_TRUE(haveSameBytes(readEfiAndNvmeParams(), expected));
 
-    // Change one value of the address of a device. Then the native must clear the number and the UUID of this device,
+    // Change one value of the address of a device. Then the native must clear NVME_DeviceId and UUID of this device,
     // because they belong to the old address. It must keep the name of the host, and the other device.
     const std::pair<const char*, Java> changes[] = {
         {"nvmeWwpn", WWNN}, {"nvmeWwnn", WWPN}, {"nameSpaceID", 1}, {"subsysNQNString", "nqn.last"}};

@@ -12,8 +12,8 @@ TEST_F(Boot, WritesAndReadsX86Settings)
     name = olderPort;  // newer adapters do not have all of these settings
     EXPECT_EQ(isConfigured(X86), false);
 
-    // Write the settings three times. Each switch has a pattern with three bits: its values in the three rounds. No two
-    // switches have the same pattern. So the test fails if a native confuses two switches.
+    // Write the settings three times. Each setting that is on or off has a pattern with three bits: its values in the
+    // three rounds. No two settings have the same pattern. So the test fails if a native confuses two of them.
     constexpr BootLun first = {.targetWwpn = FIRST_TARGET, .targetDid = 0x0A0BEF, .lun = 0x11};
     constexpr BootLun last = {.targetWwpn = LAST_TARGET, .targetDid = 0x0C0DE4, .lun = 0xFE};
     for (const int round : {0, 1, 2}) {
@@ -21,7 +21,7 @@ TEST_F(Boot, WritesAndReadsX86Settings)
         const auto isOn = [&](int pattern) { return pattern >> round & 1; };
         RM_BOOT_PARAMS_X86 x86{};
         // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
-        // `x86`. The management API stores the value in this member below.
+        // `x86`. Later, RM_GetBootParamsX86() reads the value back into this member.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", isOn(0b001), x86.AdapterBootEnabled},
             {"bootFromSanEnabled", isOn(0b010), x86.BootFromSanEnabled},
@@ -66,14 +66,14 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
     EXPECT_EQ(unconfigured["value"], DEFAULT_MAX_LUNS);
     EXPECT_EQ(unconfigured["defaultValue"], DEFAULT_MAX_LUNS);
 
-    // Write the settings twice. Only the switch bootFromSanEnabled changes, so the test fails if a native confuses it
-    // with the switch adapterBootEnabled.
+    // Write the settings twice. Only the setting bootFromSanEnabled changes, so the test fails if a native confuses it
+    // with the setting adapterBootEnabled.
     constexpr BootLun last = {.targetWwpn = LAST_TARGET, .targetDid = 0x0102E0, .lun = 0x01FF};
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_EFI efi{};
         // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
-        // `efi`. The management API stores the value in this member below.
+        // `efi`. Later, RM_GetBootParamsEFI() reads the value back into this member.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, efi.AdapterBootEnabled},
             {"bootFromSanEnabled", round, efi.BootFromSanEnabled},
@@ -122,12 +122,12 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     constexpr int TARGET_ID = 0x1170;
 
-    // Write the settings twice, with different values for the switches bootFromSanEnabled and sfsEnabled.
+    // Write the settings twice, with different values for bootFromSanEnabled and sfsEnabled.
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_OB ob{};
         // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
-        // `ob`. The management API stores the value in this member below.
+        // `ob`. Later, RM_GetBootParamsOB() reads the value back into this member.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
             {"bootFromSanEnabled", round, ob.BootFromSanEnabled},

@@ -61,7 +61,7 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 
     // Now a command that has failed also fails when the management library repeats it (`isLasting`).
     //
-    // To save time, only some of the calls fail if the download makes the same call more often than this.
+    // To save time, only some calls fail if the download makes the same call more than MAX_SIMILAR_CALLS times.
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     int failures = 0;
     const auto check = [&](const sim::Outcome& outcome) {

@@ -9,7 +9,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 // The priorities of each priority group, with one bit for each priority, and the share of each group in the bandwidth,
-// in percent. The front end sets three groups. The values after the third group are only stored.
+// in percent. The front end sets three groups. The chip stores the other values, but ignores them.
 const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 20, 14, 15, 16, 17, 18};
 
 // FIP settings: the names of the switch and its fabric, and other values
@@ -61,7 +61,6 @@ protected:
 
 TEST_F(Chip, SetsAndReadsParameters)
 {
-    // Each parameter gets a different value.
     constexpr int PAUSE_TYPE = 0x71, PAUSE_PRIORITIES = 0x72, FCOE_PRIORITY = 0x73, PORT_TYPE = 0x74, PFC_FLAG = 0x76;
     const std::pair<int, int> values[] = {{ZOZOVI_PAUSE_TYPE, PAUSE_TYPE},
                                           {ZOZOVI_PPP_PRIORITY, PAUSE_PRIORITIES},
@@ -94,7 +93,7 @@ TEST_F(Chip, SetsAndReadsParameters)
     EXPECT_EQ(readWithNative("JniGetZozoviAddnlParams", "CeeAddnlInfo").lastArguments("SetAddnlCeeInfo"),
               (JavaList{RECORD_VERSION, PFC_FLAG, DCBX_MODE}));
 
-    // Other adapters do not have the chip.
+    // Adapters of other families do not have an FCoE chip.
     EXPECT_EQ(
         callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), ON_KNOWN_THREAD}),
         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -110,11 +109,11 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
     // groups are in use, and how many are configured. Then it receives seven arrays of RM_ETS_PG_INFO.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
               (JavaList{8, 1, 2, 3,                                             // both ends agree; 2 groups are in use
-                        Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority
+                        Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // `priorities`: meaning not known
                         Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // `fixed`: the same for each chip
                         Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // `fixed2`: the same for each chip
-                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // groups in use: a bit for a priority
-                        Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth in percent
+                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // priorities of each group in use
+                        Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // bandwidth of these groups in percent
                         BIT_MAPS, BANDWIDTHS}));                                // the configured groups
 }
 
@@ -131,7 +130,7 @@ TEST_F(Chip, WritesAndReadsFipInBothLayouts)
     EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"),
               (JavaList{VERSION, NO_FC_MAP, VLAN, SUPPORTED_ADDRESSING, PREFERRED_ADDRESSING, FIP_ON, FABRIC, SWITCH}));
 
-    // If FIP is off, the settings contain the FC map instead.
+    // If FIP is off, the settings contain the FC map, but no names and no addressing modes.
     constexpr int NO_ADDRESSING = 0;
     ASSERT_EQ(setFip(FIP_OFF), RM_STATUS_OK);
     EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"),
@@ -146,8 +145,8 @@ TEST_F(Chip, FailedChangeIsReportedAndCanBeRepeated)
     sim::testWriteFailures({.write = [&] { return setGroups(BANDWIDTHS); },
                             .isDone = [&] { return readGroups()[STORED_BANDWIDTHS] == BANDWIDTHS; }});
 
-    // In both modes, the settings contain the VLAN ID. testWriteFailures() starts each change with the first settings
-    // of the chip, which have another VLAN ID.
+    // `isDone` checks the VLAN ID, which the settings contain in both modes. Before each change, testWriteFailures()
+    // restores the initial settings of the chip, which have another VLAN ID.
     for (const int mode : {FIP_OFF, FIP_ON}) {
         SCOPED_TRACE(mode == FIP_ON ? "FIP on" : "FIP off");
         sim::testWriteFailures(

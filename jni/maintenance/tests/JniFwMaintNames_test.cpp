@@ -173,9 +173,9 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         // The agent refuses to report whether the port supports volatile names. So the native can only conclude this
-        // from the status: a port whose current names are volatile supports them.
+        // from the status of the names: a port whose current names are volatile supports them.
         //
-        // The reply with the names consists of an unused word, the status, the WWPN and the WWNN.
+        // The reply with the names consists of an unused word, this status, the WWPN and the WWNN.
         constexpr char UNUSED_WORD[] = "000000c9";
         agent.replyNormally();
         agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);

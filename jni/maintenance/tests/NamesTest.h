@@ -51,8 +51,7 @@ protected:
         return values;
     }
     // Returns the values that Java must receive if the native reads only one kind of names, for example the pending
-    // names. The native then also passes these two names to Java in place of the current, non-volatile and factory
-    // names.
+    // names. Java then receives these names also in place of the names of all other kinds.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);

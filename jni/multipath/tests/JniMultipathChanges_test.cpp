@@ -29,9 +29,9 @@ constexpr uint32_t ENABLED = 1, DISABLED = 5;  // states of a path
 
 // A target must be bound to its WWPN. Otherwise natives return one of these codes.
 enum BindingStatus {
-    NOT_BOUND = 140,                    // the target has no binding
-    HAS_OTHER_BINDING = 144,            // the target has a binding, for example to its WWNN
-    WWPN_BINDINGS_NOT_SUPPORTED = 145,  // the driver does not support bindings to WWPNs
+    NOT_BOUND = 140,          // the target has no binding
+    HAS_OTHER_BINDING = 144,  // the target has a binding, for example to its WWNN
+    WWPN_BINDINGS_NOT_SUPPORTED = 145,
 };
 
 // Opcodes of requests that only this file uses
@@ -42,9 +42,9 @@ class Changes : public MultipathTest {
 protected:
     Changes() : MultipathTest("jni-multipath-changes=10.163.0.2") {}
 
-    // Says where the twelve paths to the shared disk are. For example, "primary 0, route 1 2, exported 3"
-    // means: path 0 is the primary path of a route, paths 1 and 2 also belong to a route, path 3 is exported,
-    // and all others are free.
+    // Describes the twelve paths to the shared disk. For example, "primary 0, route 1 2, exported 3" means: path 0 is
+    // the primary path of a route, paths 1 and 2 also belong to a route, and the operating system uses path 3 directly.
+    // All other paths are free, which means that nobody uses them.
     std::string describePaths() const
     {
         std::vector<std::string> places(allPaths.size(), "lost");
@@ -100,7 +100,8 @@ protected:
         return id;
     }
 
-    // Creates the route "payroll" to the shared disk, and selects this disk. Another route precedes it in the list.
+    // Creates the route "payroll" to the shared disk, and selects this disk. In the list of routes, "payroll" stands
+    // behind another route.
     void createPayrollRoute() const
     {
         createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
@@ -125,46 +126,40 @@ protected:
         EXPECT_EQ(callNative("JniMpGetRouteCntrl", {PORT, "shared disk", view}), RM_STATUS_OK);
         return view.lastArguments("SetTargetMpRouteCntrl");
     }
-    // Creates a route from the exported paths of the selected disk.
+    // Creates a route to the selected disk, from the paths that are exported to the operating system.
     Java createRouteWithNative(int firstPath, int bindingsToCheck = 1) const
     {
-        return callNative("JniMpCreateRoute", {PORT, bindingsToCheck, formatPathForPlatform(firstPath)});
+        return callNative("JniMpCreateRoute", {PORT, bindingsToCheck, formatPath(firstPath)});
     }
     static Java deleteRoute(const std::string& name)
     {
         return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, name});
     }
     // Adds a path to the route of the selected disk.
-    Java addPath(int number) const { return callNative("JniMpAddPathToRoute", {PORT, formatPathForPlatform(number)}); }
+    Java addPath(int number) const { return callNative("JniMpAddPathToRoute", {PORT, formatPath(number)}); }
     Java removePath(int number) const
     {
-        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
+        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
     }
-    Java exportPath(int number) const
-    {
-        return callNative("JniExportMpPath", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
-    }
-    Java importPath(int number) const
-    {
-        return callNative("JniImportMpPath", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
-    }
+    Java exportPath(int number) const { return callNative("JniExportMpPath", {PORT, LOCAL_HOST, formatPath(number)}); }
+    Java importPath(int number) const { return callNative("JniImportMpPath", {PORT, LOCAL_HOST, formatPath(number)}); }
     Java makePrimary(const std::string& route, int number) const
     {
-        return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPathForPlatform(number)});
+        return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPath(number)});
     }
     // Selects the disk with the identifier `device`, and changes the status of the path `number`, which leads to this
     // disk. If `device` is the text of a path instead, the disk that is already selected remains selected.
     Java setPathStatus(const std::string& device, int number, int item, bool value) const
     {
-        return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPathForPlatform(number), item, value});
+        return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
     }
     Java readPathStatusWithNative(int number, const Java& view) const
     {
-        return callNative("JniMpGetPathStatus", {PORT, LOCAL_HOST, formatPathForPlatform(number), view});
+        return callNative("JniMpGetPathStatus", {PORT, LOCAL_HOST, formatPath(number), view});
     }
     Java readPathInfo(int number, const Java& view) const
     {
-        return callNative("JniMpGetPathInfo", {PORT, LOCAL_HOST, formatPathForPlatform(number), view});
+        return callNative("JniMpGetPathInfo", {PORT, LOCAL_HOST, formatPath(number), view});
     }
 
     // ---- Failures of requests
@@ -235,7 +230,8 @@ protected:
                           {FREE_PATH_COUNT_OF_DEVICE, {REFUSED}},
                           {FREE_PATHS_OF_DEVICE, {REFUSED}},
                           {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
-            // After a failed export, the native exports the path again, and this attempt succeeds.
+            // If the agent refuses EXPORT_PATHS, the natives of the next two rows send this request again. The second
+            // request succeeds.
             {.title = "remove a path from a route",
              .run = [&] { return removePath(1); },
              .pathsBefore = WITH_ROUTE,
@@ -289,9 +285,9 @@ protected:
 
 TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 {
-    // A route combines several paths to a disk. Each path belongs to a route, or is exported, or is free. At first, all
-    // 12 paths to the shared disk are exported, and this disk is selected. Another disk already has a route.
-    // describePaths() lists the twelve paths to the shared disk, but leaves out the free paths.
+    // A route combines several paths to a disk. Each path belongs to a route, or is exported to the operating system,
+    // or is free. At first, all 12 paths to the shared disk are exported, and this disk is selected. Another disk
+    // already has a route. describePaths() lists the twelve paths to the shared disk, but leaves out the free paths.
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     for (int number = 0; number < 12; ++number)
@@ -327,27 +323,27 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE));
 
     // Only a path of the route can become its primary path. The name of the route is the text of its first path.
-    const std::string route = formatPathForPlatform(FIRST_PATH);
+    const std::string route = formatPath(FIRST_PATH);
     EXPECT_EQ(makePrimary(route, 8), RM_STATUS_ERROR);
     EXPECT_EQ(makePrimary(route, 2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
 
-    // A removed path is exported, and can be added again. The request that adds an exported path contains the
-    // identifier of the disk.
+    // A path that is removed from the route is exported to the operating system. It can be added to the route again.
+    // The request for this contains the identifier of the disk.
     EXPECT_EQ(removePath(4), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 5 6 7 9, exported 4");
     EXPECT_EQ(addPath(4), RM_STATUS_OK);
     EXPECT_EQ(getOwnerInLastRequest(), bytesOf(createIdentifier("shared disk")));
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
 
-    // A free path can be added too. The request that adds a free path contains the identifier of the route, which is
-    // the identifier of its first path.
+    // A free path, which is not exported, can be added too. The request for this contains the identifier of the route,
+    // which is the identifier of its first path.
     EXPECT_EQ(removePath(5), RM_STATUS_OK);
     EXPECT_EQ(addPath(11), RM_STATUS_OK);
     EXPECT_EQ(getOwnerInLastRequest(), bytesOf(allPaths[FIRST_PATH].pathId));
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 6 7 9 11, exported 5");
 
-    // If the route is deleted, its paths are exported. Only the route "mail" remains.
+    // If the route is deleted, its paths are exported to the operating system. Only the route "mail" remains.
     EXPECT_EQ(deleteRoute(route + "0"), RM_STATUS_ERROR) << "no route has this name";
     EXPECT_EQ(deleteRoute(route), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "exported 1 2 3 4 5 6 7 9 11");
@@ -370,7 +366,8 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(exportPath(1), RM_STATUS_ERROR) << "the path is already exported";
     EXPECT_EQ(describePaths(), "exported 1");
 
-    // Create a route with path 1, while both paths are exported. Path 1, and not path 0, must become its primary path.
+    // Create a route with path 1, while both paths are exported to the operating system. Path 1, and not path 0, must
+    // become its primary path.
     constexpr int CHECK_NO_BINDINGS = 0;
     exportPaths({0});
     ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
@@ -384,16 +381,16 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(describePaths(), "primary 2, route 1");
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the route already has this path";
 
-    // Remove path 1 from the route, so that it is exported. To add it again, the native has to import it, and the agent
-    // refuses this. The native must not add path 0 instead.
+    // Remove path 1 from the route, which exports the path to the operating system. To add the path again,
+    // JniMpAddPathToRoute() has to import it, and the agent refuses this. The function must not add path 0 instead.
     EXPECT_EQ(removePath(1), RM_STATUS_OK);
     agent->refuse(opcodes::IMPORT_PATHS, RM_STATUS_ERROR);
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "primary 2, exported 1");
 
-    // A text without the number of the LUN is the beginning of the texts of several paths. The native then adds the
-    // first free path with such a text, which is path 0.
-    const std::string path = formatPathForPlatform(1), textWithoutLun = path.substr(0, path.rfind(':'));
+    // Without the number of its LUN, the text of path 1 is the beginning of several texts. JniMpAddPathToRoute() then
+    // adds the first free path whose text begins like this, which is path 0.
+    const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");
 }
@@ -495,12 +492,12 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     EXPECT_EQ(readControlWithNative(),
               (JavaList{"payroll", MPL_CONTROL_PATH_SET, OFF, OFF, OFF, OFF, OFF, USED, USED, UNUSED, OFF}));
 
-    // A route with a set has no primary path.
+    // A route whose record contains a set of paths has no primary path.
     constexpr int HAS_NO_PRIMARY_PATH = 6;
     EXPECT_EQ(makePrimary("payroll", 2), HAS_NO_PRIMARY_PATH);
 
-    // The record already contains a set now. If the same type is set again, the native only marks the given slot as
-    // used, even if the slot contains no path. The last of the eight slots is slot 7.
+    // If a record that already contains a set of paths gets the same control type again, the native only marks the
+    // given slot as used, even if the slot contains no path. The last of the eight slots is slot 7.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 8), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, -1), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 7), RM_STATUS_OK);
@@ -541,9 +538,9 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
         {STATE, true, {ENABLED, 0, 0, 0, 0}},
     };
     const Java view = createObject("RendlowTemplate");
-    // The first argument of setPathStatus() normally selects a disk. But the text of a path selects no disk, so the
-    // shared disk remains selected.
-    const std::string keepSelectedDisk = formatPathForPlatform(1);
+    // The first argument of setPathStatus() selects a disk, unless it is the text of a path. With this text, the disk
+    // that createPayrollRoute() has selected remains selected.
+    const std::string keepSelectedDisk = formatPath(1);
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.isEnabled);
         EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.isEnabled), RM_STATUS_OK);
@@ -552,7 +549,7 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
         stateAndCounters.insert(stateAndCounters.end(), std::begin(status.counters), std::end(status.counters));
         EXPECT_EQ(stateAndCounters, step.expectedStateAndCounters);
 
-        // Java receives the same numbers, and then the five values.
+        // Java receives the same numbers, and then the five other values of the status, which never change.
         JavaList expectedInJava(step.expectedStateAndCounters.begin(), step.expectedStateAndCounters.end());
         for (const int value : {205, 206, 207, 208, 209})
             expectedInJava.push_back(value);
@@ -600,7 +597,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     };
 
     // The remote host has no bindings at first.
-    EXPECT_EQ(tryToUsePath(formatPathForPlatform(1)), NOT_BOUND);
+    EXPECT_EQ(tryToUsePath(formatPath(1)), NOT_BOUND);
 
     // These texts do not identify a path. Valid texts look like "frfc0t0d1". Some of these texts have another format,
     // others have a number that is too large or belongs to no port.
@@ -618,19 +615,18 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     bindings->entries[OTHER_TARGETS] = {.Type = NODE_BY_WWNN, .targetID = 1, .wwnn = WWNN_OF_TARGET_1};
     bindings->entries[OTHER_TARGETS + 1] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, bindings.get()), RM_STATUS_OK);
-    EXPECT_EQ(tryToUsePath(formatPathForPlatform(12)), HAS_OTHER_BINDING) << "target 1 is bound to its WWNN";
-    EXPECT_EQ(tryToUsePath(formatPathForPlatform(15)), NOT_BOUND)
-        << "this path uses the other port, which has no bindings";
+    EXPECT_EQ(tryToUsePath(formatPath(12)), HAS_OTHER_BINDING) << "target 1 is bound to its WWNN";
+    EXPECT_EQ(tryToUsePath(formatPath(15)), NOT_BOUND) << "this path uses the other port, which has no bindings";
 
     // The driver only supports bindings to WWNNs.
     setReply(opcodes::BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
-    EXPECT_EQ(tryToUsePath(formatPathForPlatform(1)), WWPN_BINDINGS_NOT_SUPPORTED);
+    EXPECT_EQ(tryToUsePath(formatPath(1)), WWPN_BINDINGS_NOT_SUPPORTED);
     agent->replyNormally();
-    // describePaths() lists only the paths to the shared disk. So path 12 is missing.
+    // Path 12 is exported, too, but describePaths() lists only the paths 0 to 11.
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
-    // Target 0 is bound to its WWPN. So its paths can be used. The new route contains both exported paths to the
-    // selected disk, 0 and 1. Then path 2 is added, which is free.
+    // Target 0 is bound to its WWPN. So its paths can be used. Create a route from the exported paths 0 and 1, with
+    // path 1 as its primary path. Then add path 2, which is free.
     EXPECT_EQ(createRouteWithNative(1, BINDINGS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
@@ -689,7 +685,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
     // testWithEachCallFailing() calls the native, and lets the agent refuse one of its requests each time.
-    // listChanges() defines what the native must then return, and where the paths must be.
+    // listChanges() defines what the native must then return, and which paths must be exported or belong to a route.
     sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
     for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.title);

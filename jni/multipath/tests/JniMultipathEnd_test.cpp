@@ -33,11 +33,9 @@ protected:
     {
         const auto createRouteWithPath4 = [&] {
             constexpr int CHECK_NO_BINDINGS = 0;
-            callNative("JniMpCreateRoute", {PORT, CHECK_NO_BINDINGS, formatPathForPlatform(4)});
+            callNative("JniMpCreateRoute", {PORT, CHECK_NO_BINDINGS, formatPath(4)});
         };
-        const auto removePath12 = [&] {
-            callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(12)});
-        };
+        const auto removePath12 = [&] { callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)}); };
         const auto deleteMailRoute = [&] { callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"}); };
         const struct {
             std::string title;
@@ -64,7 +62,8 @@ protected:
             });
             EXPECT_TRUE(frontEnd.waitForSuccess()) << "the front end must end with exit status 0";
 
-            // Paths 3, 4 and 12 are exported or belong to a route, and all others are free.
+            // The host uses paths 3, 4 and 12: a route contains them, or they are exported to the operating system. All
+            // other paths are free.
             ChildProcess nextFrontEnd([&] {
                 ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
                 EXPECT_EQ(readFreePaths().size(), PATH_COUNT - 3);
@@ -78,8 +77,8 @@ protected:
 
 TEST_F(EndDuringMove, SignalWaitsForMove)
 {
-    // The front end ends itself with a signal, while another thread moves paths. The process must end only after the
-    // move.
+    // The front end ends itself with a signal, while another thread moves paths into a route or out of it. The process
+    // must end only after the move.
     expectMoveToBeCompleted([] {
         raise(SIGTERM);
         for (;;)
@@ -89,13 +88,14 @@ TEST_F(EndDuringMove, SignalWaitsForMove)
 
 TEST_F(EndDuringMove, UnloadWaitsForMove)
 {
-    // The front end unloads the library, while another thread moves paths. The unload must wait for the end of the
-    // move.
+    // The front end unloads the library, while another thread moves paths into a route or out of it. The unload must
+    // wait for the end of the move.
     expectMoveToBeCompleted([] { callNative("JniUnloadRmApi"); });
 }
 
 TEST_F(EndDuringMove, ExitWaitsForMove)
 {
-    // The front end calls exit(), while another thread moves paths. The process must end only after the move.
+    // The front end calls exit(), while another thread moves paths into a route or out of it. The process must end only
+    // after the move.
     expectMoveToBeCompleted([] { exit(0); });
 }

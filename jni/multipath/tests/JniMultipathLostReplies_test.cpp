@@ -2,9 +2,9 @@
 // The remote host of these tests is in the simulated network "jni-multipath-lost". docs/testing.md explains the options
 // above.
 //
-// Tests that natives lose no path if a request fails or if its reply is lost. Natives move paths in two steps: a path
-// is free after the first step, and the host does not use free paths. So if the second step fails, the native must
-// export the path again. The operating system of the host then uses the path directly.
+// Tests that native methods lose no path if a request fails or if its reply is lost. They move paths between routes and
+// the operating system in two steps. After the first step, a path is free, and the host does not use free paths. So if
+// the second step fails, the native must export the path. The operating system of the host then uses the path directly.
 #include <numeric>
 #include <thread>
 
@@ -16,15 +16,16 @@ class LostReplies : public MultipathTest {
 protected:
     LostReplies() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
-    // Creates a route from all exported paths of the selected disk, but from at most eight. Its first path is path 4.
+    // Creates a route to the disk that selectDiskOfPath() has selected. The route gets up to eight of the paths that
+    // are exported to the operating system. Its first path is path 4.
     Java createRouteFromExportedPaths() const
     {
         constexpr int BINDINGS_TO_CHECK = 1;  // has no effect for this type of driver
-        return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPathForPlatform(4)});
+        return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPath(4)});
     }
     Java removePathFromRoute(int number) const
     {
-        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPathForPlatform(number)});
+        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
     }
     Java deletePayrollRoute() const { return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "payroll"}); }
 
@@ -39,7 +40,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     Numbers pathsOfSharedDisk(PATHS_OF_SHARED_DISK);
     std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);  // the paths 0 to 11
     exportPaths(pathsOfSharedDisk);
-    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // the native creates a route for the selected disk
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // createRouteFromExportedPaths() uses this disk
 
     // The agent refuses to create the route. All paths must be exported again, even after RM_STATUS_ERROR, which is
     // also the status of a lost reply.
@@ -57,7 +58,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 0u);
-    const mplIdentifier newRoute = allPaths[4].pathId;  // the route has the identifier of its first path, path 4
+    const mplIdentifier newRoute = allPaths[4].pathId;  // path 4 is the first path of the route, and identifies it
     EXPECT_EQ(readPathsOfRoute(newRoute).size(), MAX_PATHS_OF_ROUTE);
 
     // The agent creates no route, and sends a reply that is too short. All paths must be exported again.
@@ -87,7 +88,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
     constexpr RM_STATUS REFUSED = 77;  // natives return this status only if the agent sends it
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
-    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPathForPlatform(4)}), REFUSED);
+    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPath(4)}), REFUSED);
     EXPECT_EQ(countExportedPaths(), 2u);
 }
 
@@ -154,8 +155,8 @@ TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 
     // While the second thread waits for the list, the first thread removes one of the paths. In the end, all three
-    // paths must be exported. replyNormallyTo() only concerns later requests: the list for the second thread is still
-    // delayed.
+    // paths must be exported to the operating system. replyNormallyTo() only concerns later requests: the list for the
+    // second thread is still delayed.
     agent->replyNormallyTo(opcodes::PATHS_OF_ROUTE);
     EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
     deletion.join();

@@ -2,7 +2,7 @@
 // The remote host of these tests is in the simulated network "jni-multipath-views". docs/testing.md explains the
 // options above.
 //
-// Tests the natives that show the routes and paths of a host or of a disk.
+// Tests the native methods that show the routes and paths of a host or of a disk.
 #include <thread>
 
 #include "jni/multipath/tests/MultipathTest.h"
@@ -13,7 +13,7 @@ namespace {
 // second disk.
 constexpr char FIRST_DISK[] = "50000000000000BB00", SECOND_DISK[] = "50000000000000BB01";
 
-// Natives return this code if they do not find the disk of a path.
+// Native methods return this code if they do not find the disk of a path.
 constexpr int UNKNOWN_DEVICE = 5;
 
 class Views : public MultipathTest {
@@ -25,7 +25,7 @@ protected:
     {
         std::string texts;
         for (const uint32_t number : numbers)
-            texts += (texts.empty() ? "" : ",") + formatPathForPlatform(int(number));
+            texts += (texts.empty() ? "" : ",") + formatPath(int(number));
         return texts;
     }
     std::string formatAllPaths() const
@@ -101,7 +101,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     // texts from them if the disk has no route. The arguments of formatRouteInfo() are: type of the driver, name of the
     // route, number and texts of its paths, index of the primary path.
     //
-    // Two paths are invalid. Path 27 is shown, because it is free. Path 6 is not shown, because it is exported.
+    // Paths 6 and 27 are invalid. The natives show invalid paths if they are free, such as path 27, but not if they are
+    // exported, such as path 6.
     exportPaths({5, 6, 7, 13});
     markPathAsInvalid(6);
     markPathAsInvalid(27);
@@ -136,7 +137,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     // All paths of the first disk belong to a route.
     EXPECT_EQ(viewDisk(FIRST_DISK).lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {}, {}));
 
-    // The view of the host contains both routes, and the paths that belong to no route.
+    // The view of the host contains both routes, the free paths, and the valid exported paths.
     constexpr uint32_t PATHS_OF_ROUTES = 6, EXPORTED_PATHS = 4;
     view = viewHost();
     EXPECT_EQ(view.lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 2, "mail,payroll"}));
@@ -182,23 +183,24 @@ TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
         viewDiskOfPath(12);
         EXPECT_EQ(viewDisk(std::string(size_t(length), 'x'))["routeName"], expectedRoute);
         // Path 0 leads to the disk with the route "payroll". But the text of this path does not select the disk.
-        EXPECT_EQ(viewDisk(formatPathForPlatform(0))["routeName"], expectedRoute);
+        EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
     }
 
     // Another native, JniMpIsPathTargetARouteTarget(), does not keep the selected disk if it receives the text of an
     // exported path. It selects the disk of this path, and reports whether the disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto selectDiskOfExportedPath = [&](int number) {
-        return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPathForPlatform(number), view});
+        return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
     };
     EXPECT_EQ(selectDiskOfExportedPath(13), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 0);
     EXPECT_EQ(selectDiskOfExportedPath(1), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 1);
 
-    // Path 2 is free, and not exported. So the disk of path 1 must stay selected.
+    // Path 2 is not exported, so the native does not find it, and selects no other disk. viewDisk() shows the disk that
+    // is still selected, because it receives the text of a path.
     EXPECT_EQ(selectDiskOfExportedPath(2), UNKNOWN_DEVICE);
-    EXPECT_EQ(viewDisk(formatPathForPlatform(13))["routeName"], "payroll");
+    EXPECT_EQ(viewDisk(formatPath(13))["routeName"], "payroll");
 
     // If the route of the disk is marked as invalid, the native reports that the disk has no route.
     markRouteAsInvalid(1);
@@ -211,8 +213,8 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     prepareHost();
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
 
-    // For each path, the native sends three requests in this order: for the attributes of the port, for its targets,
-    // and for the udev name. Show a disk once, to find the opcodes of these three requests.
+    // For each path of the disk, JniGetMpRouteConfig sends three requests in this order: for the attributes of the
+    // port, for its targets, and for the udev name. Show a disk once, to find the opcodes of these three requests.
     agent->replyNormally();
     viewDisk(FIRST_DISK);
     std::istringstream lines(agent->query("opcodes"));
@@ -244,7 +246,7 @@ TEST_F(Views, FormatsEachTypeOfIdentifier)
     struct Identifier {
         uint16_t type;
         std::string value;
-        uint16_t format = 0, length = 0;  // only for names
+        uint16_t format = 0, length = 0;  // only for MPL_ID_NAME and MPL_ID_NAME_2
     };
     const auto convert = [](const Identifier& id) {
         mplIdentifier converted{.idType = id.type, .idFormat = id.format, .idLength = id.length};
@@ -303,15 +305,15 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
     exportPaths({26});
 
     // Each row lists the results of four natives, in this order. The first three natives show the whole host, the disk
-    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route. The
-    // second native often returns UNKNOWN_DEVICE, because it must first find the disk of the path.
+    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route. If
+    // the second native cannot find the disk of the path, it returns UNKNOWN_DEVICE.
     const Java view = createObject("RendlowTemplate");
     const auto callFourNatives = [&] {
         return JavaList{
             callNative("JniGetHostMpConfig", {host, PORT, view}),
             selectDiskOfPath(12, view),
             callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}),
-            callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPathForPlatform(26), view}),
+            callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(26), view}),
         };
     };
     const struct {
@@ -325,27 +327,29 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
         // All four natives read the routes.
         {"number of routes", opcodes::ROUTE_COUNT, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
         {"routes", opcodes::ROUTES, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
-        // Only the two natives that show a disk read the paths of its route.
+        // Only the second and the third native read the paths of a route.
         {"paths of a route", opcodes::PATHS_OF_ROUTE, {OK, UNKNOWN_DEVICE, ERROR, OK}},
         // The first three natives show the free paths.
         {"number of free paths", opcodes::FREE_PATH_COUNT, {ERROR, ERROR, ERROR, OK}},
         {"free paths", opcodes::FREE_PATHS, {ERROR, ERROR, ERROR, OK}},
-        // The first three natives then show no exported paths. But the last native searches for its path among them.
+        // Without the exported paths, the first three natives still show the rest. But the last native must find path
+        // 26 among the exported paths.
         {"exported paths", opcodes::EXPORTED_PATHS, {OK, OK, OK, ERROR}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE("the agent does not send: " + row.title);
-        agent->refuse(row.refusedOpcode, RM_STATUS_ERROR_TARGET_MODE);  // natives do not return this status
+        agent->refuse(row.refusedOpcode, RM_STATUS_ERROR_TARGET_MODE);  // the natives must not return this status
         EXPECT_EQ(callFourNatives(), row.expectedResults);
         agent->replyNormally();
     }
 
-    // The agent reports more routes and paths than the natives accept, which is 2048.
+    // The agent reports 2048 routes and paths more than it has. The natives accept at most 2048.
     agent->sendOrder("surplus 2048");
     EXPECT_EQ(callFourNatives(), (JavaList{ERROR, UNKNOWN_DEVICE, ERROR, ERROR}));
     agent->replyNormally();
 
-    // A Java method throws an exception. Both natives that show a disk ignore the exceptions of some methods.
+    // In each row, one Java method throws an exception. The two natives that show a disk, JniGetTargetMpRouteInfo and
+    // JniGetMpRouteConfig, continue after the exceptions of some methods.
     const struct {
         const char* method;
         int resultForDiskOfPath, resultForDisk;
@@ -380,8 +384,8 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
 
 TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
 {
-    // Natives for the multipath driver do not support local ports. But most natives with a host argument select this
-    // host, even if they fail. Later natives use the selected host.
+    // Natives for the multipath driver do not support local ports. But most natives with a host argument select the
+    // host in this argument, even if they fail. Later natives use the selected host.
     constexpr int NO_MULTIPATH_DRIVER = 0;  // a result of JniGetMpHostEnabled()
     prepareHost();
     const sim::Port& localPort = port(DIREZOV_G5);
@@ -390,13 +394,13 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
     ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), NO_MULTIPATH_DRIVER);  // selects this host
     agent->replyNormally();
 
-    // JniGetMpAdapterNumber() is the exception: it receives the remote host as its argument, but does not select it. So
-    // this host is still selected. The next native uses the selected host, and fails.
+    // JniGetMpAdapterNumber() is the exception: it does not select the remote host that it receives. So the local host
+    // is still selected. The next native fails, because the local host has no multipath driver.
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, localName}), localPort->board);
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
 
-    // These natives fail, because they receive the WWPN of a local port. But the first one has already selected the
-    // remote host.
+    // These natives fail, because they receive the WWPN of a local port. But the first native still selects the remote
+    // host for all later natives.
     constexpr int TARGET_NUMBER = 0, LUN = 1, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
@@ -423,20 +427,19 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
 
     // A second thread calls a native that reads the first disk, to which paths 12 and 26 lead. The agent delays one
-    // reply to this thread: the number of routes.
+    // reply to this thread, the number of routes, so that the first thread can change the selection.
     constexpr int DELAY_MS = 500;
     agent->replyNormally();
     agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
     agent->sendOrder(std::string("times ") + opcodes::ROUTE_COUNT + " 1");
     std::jthread viewer([&] {
-        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPathForPlatform(26))
-            << "path 12 belongs to a route, path 26 is free";
+        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPath(26)) << "path 12 belongs to a route, path 26 is free";
     });
     while (!hasReceivedRequest(opcodes::ROUTE_COUNT))
         std::this_thread::yield();
 
-    // While the second thread waits for this reply, the first thread selects another disk, and then another host. The
-    // native of the second thread must still return the paths of the first disk.
+    // While the second thread waits for the number of routes, the first thread calls two natives, which select another
+    // disk and another host. The native of the second thread must still return the paths of the first disk.
     callNative("JniMpGetRouteCntrl", {PORT, "shared disk", createObject("RendlowTemplate")});
     callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5))});
 }

@@ -19,7 +19,7 @@ constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
 constexpr uint32_t MAX_ROUTES = 2048;
 
 // Prepares a remote host with this number of routes, free paths and exported paths. Its multipath driver is of a type
-// without udev names.
+// without udev names, so the natives do not request these names.
 HBA_NAME prepareHost(int64_t routes)
 {
     static const sim::TestAgent agent = [] {
@@ -90,15 +90,16 @@ void readRouteToLastDeviceWithoutNative(benchmark::State& state)
     };
     // Each call returns 0 if it succeeds. So if one of them fails, the combined status is not 0.
     measureCall(state, [&] {
-        // Search for the device in the paths of all routes.
+        // Read the paths of all routes. The native searches them for the device.
         RM_STATUS status = RM_IsHostRendlowEnabled(host, PORT, &number, version) | readRoutes();
         for (uint32_t i = 0; i < MAX_ROUTES; ++i)
             status |= readPaths(RM_mplGetPathList, routes->entries[i].routeId, MPL_MAX_PATHS);
-        // Show the paths of its route, which is the last one. Then show the free paths and the exported paths.
+        // Read the paths in the route to this device, which is the last route. Then read the free paths and the
+        // exported paths.
         status |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MAX_ROUTES - 1].routeId, MPL_MAX_PATHS);
         status |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MAX_ROUTES);
-        // The native reads the exported paths twice. The first call has a buffer for only one path, and fails. It
-        // returns the number of paths, which the native needs for the second call.
+        // Like the native, read the exported paths with two calls. The first call has a buffer for only one path, and
+        // fails. It returns the number of paths, which the native needs for the second call.
         readPaths(RM_mplGetExportedPaths, {}, 1);
         return status | readPaths(RM_mplGetExportedPaths, {}, MAX_ROUTES);
     });

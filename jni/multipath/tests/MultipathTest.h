@@ -1,12 +1,13 @@
-// Fixture for tests of the multipath natives. The remote host has the adapters of multipath.scn, and a multipath driver
-// with 28 paths. Tests identify these paths by their numbers:
+// Fixture for tests of the native methods for multipath drivers. The remote host has the adapters of multipath.scn, and
+// a multipath driver with 28 paths. Tests identify these paths by their numbers:
 //
 // - Paths 0 to 11 lead to one disk, which is called the "shared disk".
 // - Paths 12 and 26 lead to the first disk of target 1, and paths 13 and 27 to the second disk.
 // - Each of the paths from 14 to 25 leads to a disk of its own.
 //
-// The paths from 0 to 13 use the first port of the host, and the others use the second port. Each path is either free,
-// or exported, or it belongs to a route.
+// The paths from 0 to 13 use the first port of the host, and the others use the second port. Each path is in one of
+// three states: it belongs to a route, which combines paths to the same disk, or it is exported to the operating
+// system, or it is free, which means that nobody uses it.
 //
 // The tests prepare and read the state of the remote host with functions of the management API, and not with natives.
 #pragma once
@@ -42,7 +43,7 @@ protected:
 
     explicit MultipathTest(const std::string& network) : agent(&getSharedAgent(network)), host(agent->host()) {}
 
-    // Restores the remote host, whose paths are all free then, and selects this host in the front end.
+    // Restores the remote host, and selects it in the front end. Afterwards all its paths are free: nobody uses them.
     void prepareHost(PlatformType type = UDEV)
     {
         m_platformType = type;
@@ -64,13 +65,14 @@ protected:
         const int board = path / PATHS_OF_PORT, index = path % PATHS_OF_PORT;
         if (index >= PATHS_TO_TARGET_0)
             return {board, 1, index - PATHS_TO_TARGET_0};
-        // The first path leads to LUN 12, and the next ones to the LUNs from 1 to 11.
+        // On each port, the first path leads to LUN 12, and its text begins with the text of the next path, which leads
+        // to LUN 1. Natives must not confuse these two paths.
         return {board, 0, index == 0 ? 12 : index};
     }
 
     // Returns the text by which the front end identifies the path with this number, from 0 to 27. For example, the text
     // of path 1 is "hba:100002D0F0200000:tgt:50000000000000A0:lun:1", or "frfc0t0d1" for SCSI addresses.
-    std::string formatPathForPlatform(int path) const
+    std::string formatPath(int path) const
     {
         const auto [board, target, lun] = getAddress(path);
         if (m_platformType == SCSI_ADDRESSES)
@@ -100,7 +102,7 @@ protected:
     static constexpr bool ONLY_SELECT_HOST = true, SELECT_HOST_AND_DISK = false;
 
     // Selects the disk to which this path of the first port leads, and stores the routes and paths of this disk in
-    // `view`. The native does not find the disk if the path is free. Returns the result of the native.
+    // `view`. The native does not find the disk if nobody uses the path. Returns the result of the native.
     Java selectDiskOfPath(int path, const Java& view = createObject("RendlowTemplate")) const
     {
         constexpr int UNUSED = 0;
@@ -184,7 +186,8 @@ protected:
         return (std::string(reinterpret_cast<const char*>(&records), sizeof records) + ...);
     }
     void forgetReceivedRequests() const { agent->sendOrder("forget"); }
-    // Returns whether the agent has received such a request since forgetReceivedRequests() or replyNormally().
+    // Returns whether the agent has received a request with this opcode since forgetReceivedRequests() or
+    // replyNormally().
     bool hasReceivedRequest(const std::string& opcode) const
     {
         return agent->query("opcodes").find(opcode) != std::string::npos;

@@ -59,7 +59,7 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
     const struct {
         const char *native, *opcode;
         JavaList arguments;
-        std::string sent;  // hexadecimal text that the request must contain; for a file, its name without the folder
+        std::string sent;  // expected part of the request, in hexadecimal; if a file is sent, this is its name
     } rows[] = {
         {"JniSetPfcThrottle", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000337", numberBytes)},
         {"JniSetVnTagState", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000248", numberBytes)},
@@ -126,8 +126,8 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
     // A value that is too large is refused.
     EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // The speed of a Fibre Channel port is not a property of the simulated adapter. The test compares this speed below,
-    // with the attributes of the port.
+    // The agent cannot report the speed of a Fibre Channel port as a property. So the test checks this speed below, in
+    // the attributes of the port.
     EXPECT_EQ(callNative("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), RM_STATUS_OK);
 
     // The attributes of the ports contain the new settings.

@@ -25,8 +25,9 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
 {
     constexpr int NO_LINK = 255;
 
-    // The new mode is configured. Before a reset, there are no trunks, so Java does not receive the links of the ports.
-    // (Despite its name, the Java field "portNames" contains the numbers of the links of each port.)
+    // The new mode is configured, but there are no trunks before a reset. Until then, Java receives the number of
+    // links, but not which links belong to each port. (Despite its name, the Java field "portNames" contains the
+    // numbers of the links of each port.)
     ASSERT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_OK);
     EXPECT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
     const Java pending = readTrunkInfo();

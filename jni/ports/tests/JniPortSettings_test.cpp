@@ -77,9 +77,9 @@ TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
     constexpr int PRIORITY = 31;
     ASSERT_EQ(setPriority(PRIORITY), RM_STATUS_OK);
 
-    // A fabric has up to three priority levels. For each level, Java receives the limits of its range, and the level
-    // itself. If there are fewer than three levels, the low level is missing. In the simulated fabric, each range
-    // begins with 0.
+    // A fabric has up to three priority levels. For each level, Java receives the lowest and the highest priority that
+    // belong to the level, and the level itself. A single level is MEDIUM, and two levels are MEDIUM and HIGH. In the
+    // simulated fabric, the lowest priority of each level is 0.
     constexpr int LOW = 1, MEDIUM = 2, HIGH = 3;
     const std::vector<JavaList> expectedLevels[] = {
         {},

@@ -213,8 +213,8 @@ TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
     ASSERT_EQ(callNative("JniGetRangeValues", {host, name, holder}), RM_STATUS_OK);
     EXPECT_EQ(holder.lastArguments("SetScsiRanges"), (JavaList{0, LAST_BUS, 0, LAST_TARGET, 0}));
 
-    // Automatic binding is another feature: the driver would store a persistent binding for each new target. Drivers of
-    // this host never do this.
+    // Automatic binding is not the same as automatic mapping (BIND_AUTOMAP): the driver would store a persistent
+    // binding for each new target. Drivers of this host never do this.
     constexpr int AUTO_BIND_NOT_SUPPORTED = 0;
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), AUTO_BIND_NOT_SUPPORTED);
 }
@@ -235,8 +235,8 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
                             .write = [&] { return bind(createBinding(), BIND_AT_ONCE); },
                             .isDone = [&] { return !hasNoBinding() && countRunningBindings() == 1; }});
 
-    // Remove the only binding of a port. Again, a different call fails each time. Use the native for one binding, and
-    // then the native for all bindings.
+    // Remove the only binding of a port. testWriteFailures() repeats this change, too, and a different call fails each
+    // time. Use the native for one binding, and then the native for all bindings.
     const auto storeOneBinding = [&] {
         struct {
             uint64_t count = 1;
@@ -318,8 +318,8 @@ TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
     agent.refuse(opcodes::AUTOMATIC_BINDING, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), NOT_SUPPORTED);
 
-    // Set the state. The request must contain the same bits. The agent refuses the request, and testRequestFailures()
-    // returns what the agent has received.
+    // Set the state. The word in the request must have the same bits as the word in the replies above. The agent
+    // refuses the request, and testRequestFailures() returns what the agent has received.
     const struct {
         int state;
         const char* sentWord;

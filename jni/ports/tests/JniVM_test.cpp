@@ -97,8 +97,8 @@ TEST_F(Machines, ListsVirtualPortsOfMachine)
     EXPECT_EQ(last["portWWN"], (HBA_NAME{{0x28, 0, 0, 0, 0, 0, MACHINE, LAST_PORT}}));
     EXPECT_EQ(last["nodeWWN"], (HBA_NAME{{0x29}}));
 
-    // The reply has space for four ports, but contains only one: all bytes after its first byte are 0. Unused entries
-    // must not be listed.
+    // The list in the reply has four entries, but only the first entry contains a port. The other three entries contain
+    // zeros, and must not be listed.
     constexpr size_t ENTRY_SIZE = 24, ENTRY_COUNT = 4;
     std::string entries(ENTRY_COUNT * ENTRY_SIZE, 0);
     entries[0] = 0x28;
@@ -136,9 +136,9 @@ TEST_F(Machines, FindsMachineOfVirtualPort)
 
 TEST_F(Machines, CountsMoreVirtualPortsThanFirstBufferHolds)
 {
-    // The agent refuses the first request, because the host has 300 virtual ports. The refusal consists of the reason
-    // "more data" (0x16), an explanation and a vendor code. At the byte COUNT_OFFSET, it contains the number 300
-    // (0x12c).
+    // The host has 300 virtual ports, which do not fit into the first buffer. So the agent refuses the first request.
+    // The refusal contains the reason "more data" (0x16), an explanation, a vendor code and, at the byte COUNT_OFFSET,
+    // the number 300 (0x12c).
     constexpr size_t COUNT_OFFSET = HEADER_SIZE + 8;
     const std::string opcode = opcodes::VIRTUAL_PORTS, reason = " 16 0 0 ", count300 = " 12c";
     agent.sendOrder("refuse " + opcode + reason + std::to_string(COUNT_OFFSET) + count300);

@@ -12,7 +12,7 @@ namespace {
 constexpr HBA_NAME WWPN = {{0x28, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x29, 1, 2, 3, 4, 5, 6, 8}};
 
 constexpr bool GIVEN_NAMES = false, GENERATED_NAMES = true;
-constexpr bool ALL_MET = true, NONE_MET = false;  // the conditions for a virtual port
+constexpr bool ALL_MET = true, NONE_MET = false;  // whether the conditions for a new virtual port are met
 
 class Vports : public LoadedJavaTest {
 protected:
@@ -29,8 +29,8 @@ protected:
             .set("vportName", text);
     }
     Java create(const Java& settings) const { return callNative("JniCreateVport", {LOCAL_HOST, name, settings}); }
-    // After create(), the Java object must contain the names of the port, and the result of a
-    // check of eight conditions.
+    // After create(), the Java object must contain the names of the port, and for each of eight conditions whether it
+    // is met. For example, the fabric must support virtual ports.
     static JavaList getExpectedResult(HBA_NAME wwpn, HBA_NAME wwnn, bool areAllConditionsMet)
     {
         const Java isMet = areAllConditionsMet;
@@ -69,7 +69,7 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     const Java withGeneratedNames = createSettings(GENERATED_NAMES);
     ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
     ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
-    // Java receives the names of each new port, and the result of a check of eight conditions.
+    // Java receives the names of each new port, and whether the eight conditions for a new virtual port are met.
     EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, ALL_MET));
     EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, ALL_MET));
     EXPECT_EQ(countVirtualPorts(), 2);

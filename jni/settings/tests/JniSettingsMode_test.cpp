@@ -31,8 +31,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
         EXPECT_EQ(readMode()[MODE], to);
         EXPECT_EQ(groupsHaveAccess(), to == SECURED);
 
-        // A change restarts the services. But in the mode without daemons, running services continue, and the agent is
-        // only disabled for the next start of the host.
+        // A change of the mode restarts the services. But a change to WITHOUT_DAEMONS does not stop them: it only
+        // prevents the start of the agent at the next boot.
         std::string expectedScripts = from == to ? "" : RESTART;
         if (to == WITHOUT_DAEMONS)
             expectedScripts = DISABLE_AGENT;
@@ -45,8 +45,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 
 TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 {
-    // EXPECT_EXIT() runs this function in a new process. The change first runs the script that stops the services,
-    // which now needs two seconds. The signal arrives during this time.
+    // EXPECT_EXIT() runs sendSignalDuringStopScript() in a new process. To change the mode, the native first runs the
+    // script that stops the services. This script now needs two seconds, and the signal arrives during this time.
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process with a Java VM cannot be forked
     const std::string stopScript = STOP_VOREVUZAD;
     const auto sendSignalDuringStopScript = [&] {
@@ -81,8 +81,8 @@ TEST_F(ManagementMode, SettingsBesidesModeAreStoredAndRestartServices)
     EXPECT_EQ(readMode(), Java(JavaList{MANAGED, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "10.81.0.8", EXCLUDED}));
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked") << "this means NOT_MODIFIABLE";
 
-    // In the mode MANAGING, a host has no address of a management host, and cannot be excluded. So the native accepts a
-    // null in place of the address.
+    // In the mode MANAGING, other hosts do not manage this host. So the native ignores the address of the management
+    // host, even if it is null, and the flag that excludes this host from management.
     EXPECT_EQ(setMode(mode.set("mode", MANAGING).set("mgmtHostAddress", nullptr)), RM_STATUS_OK);
     EXPECT_EQ(readMode(), Java(JavaList{MANAGING, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "", !EXCLUDED}));
 }
@@ -153,7 +153,7 @@ TEST_F(ManagementMode, SettingsBesidesModeCanChangeWithoutManagementGroups)
         EXPECT_EQ(setMode(createMode(mode).set("readOnly", true)), RM_STATUS_OK);
         EXPECT_EQ(readMode()[IS_READ_ONLY], true);
         runShell(RESTORE_MANAGEMENT_GROUPS);
-        // The native must not have changed the access lists of the settings files while the groups were missing.
+        // JniSetManagementMode must not have changed the access lists of the files while the groups were missing.
         EXPECT_EQ(groupsHaveAccess(), mode == SECURED);
     }
 }
@@ -262,7 +262,8 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
         EXPECT_NE(daemon, NO_DAEMON) << "a new daemon must run";
     }
 
-    // The mode without daemons disables the agent. The services still run, and must be stopped for the next test.
+    // A change to WITHOUT_DAEMONS only prevents the start of the agent at the next boot. So the services still run, and
+    // must be stopped for the next test.
     EXPECT_EQ(setMode(createMode(WITHOUT_DAEMONS)), RM_STATUS_OK);
     EXPECT_EQ(takeScriptsOfNative(), DISABLE_AGENT);
     runTrustedScript({STOP_VOREVUZAD, "-g"});  // with "-g", the script also stops the discovery daemon

@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host.
-// Tests settings while the library is not loaded. Then the folder of the management software is not known.
+// Tests settings while the library is not loaded. The natives then cannot find the folder of the management software.
 #include "jni/settings/tests/SettingsTest.h"
 
 namespace {

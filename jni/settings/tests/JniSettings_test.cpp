@@ -164,8 +164,8 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     // There is no file with aliases yet.
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_FILE_NOT_FOUND);
 
-    // The file contains only the alias of another port. The front end expects this status for a port without an alias,
-    // in spite of its name.
+    // The file contains only the alias of another port. Despite its name, RM_STATUS_ERROR_NULL_BUFFER means that the
+    // port has no alias.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
@@ -192,9 +192,9 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const Java defaults = JavaList{DEFAULT_PORT, "rero", "rero", "root/dovove"};
     EXPECT_EQ(readCredentials(), defaults);
 
-    // Store credentials while the natives print traces. The last call of testChangeWithJavaExceptions() succeeds. Names
-    // and passwords can have 63 characters, so this user name is shortened. createCredentials() adds the TCP port 40000
-    // and the namespace "root/other".
+    // Store credentials while the natives print traces. testChangeWithJavaExceptions() calls the native several times,
+    // and the last call succeeds. Names and passwords can have 63 characters, so this user name is shortened.
+    // createCredentials() adds the TCP port 40000 and the namespace "root/other".
     const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {TRACES_ON});
     testing::internal::CaptureStdout();
@@ -284,7 +284,8 @@ TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
 
 TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 {
-    // Let discovery start at boot. If Java throws an exception, nothing must change. The last call has no exception.
+    // Let discovery start at boot. testChangeWithJavaExceptions() calls the native several times. If Java throws an
+    // exception, nothing must change. The last call has no exception, and succeeds.
     testChangeWithJavaExceptions("JniSetDiscoverySettings",
                                  createDiscoverySettings(AT_BOOT, createCredentials("user", "word")),
                                  {DISC_SETTINGS_FILE, CREDENTIALS_FILE});

@@ -58,15 +58,14 @@ protected:
         takeStartedScripts();
     }
 
-    // `address` is the address of the management host.
-    static Java createMode(int mode, const char* address = "10.81.0.7")
+    static Java createMode(int mode, const char* managementHost = "10.81.0.7")
     {
         return createObject("ManagementMode")
             .set("mode", mode)
             .set("readOnly", false)
             .set("userModifiable", true)
             .set("tcpPortNumber", AGENT_PORT)
-            .set("mgmtHostAddress", address)
+            .set("mgmtHostAddress", managementHost)
             .set("excludedFromMgmt", false);
     }
     static Java setMode(const Java& mode) { return callNative("JniSetManagementMode", {mode}); }

@@ -35,7 +35,7 @@ constexpr HBA_NAME NAME{{0x20, 1, 2, 3, 4, 5, 6, 0xF7}};
 
 class JniSupport : public JavaTest {
 protected:
-    // Runs the body of a native that always returns RM_STATUS_OK. Returns the code of the failure that has ended it.
+    // Runs `body` as the body of a native method. Returns RM_STATUS_OK, or the code of the failure that has ended it.
     jint run(Callback<void(NativeJava&)> body, const NativeOptions& options = {})
     {
         constexpr jint MAX_REFERENCES = 16;
@@ -101,8 +101,9 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
     for (const auto& row : rows)
         EXPECT_EQ(run(row.body), row.expectedCode) << row.title;
 
-    // A native can replace some of the codes. noObjectCode is only for objects that the VM could not create, and
-    // noMemoryCode for missing memory. failureResult replaces the code of any failure.
+    // The options of a native method can replace the codes that it returns after some failures. noObjectCode is only
+    // for objects that the VM could not create, and noMemoryCode for missing memory. failureResult replaces the code of
+    // any failure.
     constexpr jint OTHER_CODE = 35;  // any code that no failure has by default
     EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = OTHER_CODE}), BRIDGE_NO_OBJECT);
@@ -140,7 +141,8 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
     EXPECT_EQ(run(catchFailures), NEW_CODE);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "no class;no text;");
 
-    // The exception of the last call can be passed on to Java. So it is still pending when the native has returned.
+    // callAndPropagateException() passes the exception of the called method on to Java. So the exception is still
+    // pending when runNative() returns.
     const auto passExceptionOn = [](NativeJava& java) {
         constexpr jint INDEX_BEHIND_END = 5;
         const auto insert = java.method<Builder(jint, String)>(BUILDER, "insert");
@@ -158,12 +160,12 @@ TEST_F(JniSupport, PrintsTracesOnlyInDebugMode)
     const auto doNothing = [](NativeJava&) {};
     const auto printBytes = [](NativeJava&) { dumpmem("\x0a\xff", 3); };  // two characters and the terminating NUL
 
-    // Without debug mode, a native prints nothing.
+    // Without debug mode, a native method prints nothing.
     testing::internal::CaptureStdout();
     run(printTrace);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
 
-    // In debug mode, each native first prints its name, unless its options contain another name or NO_TRACE.
+    // In debug mode, each native method first prints its name, unless its options contain another name or NO_TRACE.
     testing::internal::CaptureStdout();
     JNI_DEBUG = 1;
     run(printTrace);
@@ -276,7 +278,6 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         });
         EXPECT_EQ(list.size(), NAME_COUNT);
 
-        // Read all names of the list.
         int lastIndex = 0;
         const auto readIndex = [&](jobject name) {
             const HBA_NAME bytes = java.readWwn(name);
@@ -360,9 +361,9 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
          .expectedEntries = 0},
     };
     for (const auto& row : rows) {
-        // The simulated function fills the buffer with the numbers 1, 2 and so on.
         SCOPED_TRACE(row.title);
         std::vector<uint32_t> capacity;
+        // Stands in for a function of the management API. Fills the buffer with the numbers 1, 2 and so on.
         const auto fillList = [&](List* list) {
             for (uint32_t i = 0; i < list->count; ++i) {
                 EXPECT_EQ(list->entries[i], 0u) << "each call must receive a buffer of zeros";
@@ -382,8 +383,8 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
         }
     }
 
-    // fetchEntries() is for functions that receive the capacity as a separate argument. The buffer is too small
-    // for the first call.
+    // fetchEntries() calls functions that receive the capacity as a separate argument, such as copyText(). The first
+    // buffer is too small for the text.
     const auto copyText = [](char* buffer, uint32_t* size) {
         const uint32_t capacity = std::exchange(*size, sizeof "text");
         if (capacity < sizeof "text")
@@ -409,7 +410,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     // block ends after the first byte of its value.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
-    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // more attributes than follow
+    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // attribute count, too large
                                         TEXT, 0, 4, 0,   'a', 'b', 'c', 'd',              // tag, length, value
                                         WORD, 0, 4, 0,   2, 0, 0, 0,
                                         WIDE, 0, 8, 0,   1, 0, 0, 0, 1, 0, 0, 0,          // 4294967297
@@ -437,7 +438,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
         {"bit", {row::bit(WORD, 0)}, "false"},
         {"bit of a wide attribute", {row::bit64(WIDE, 32)}, "true"},
         {"computed text", {row::computed(repeatFirstLetter)}, "aa"},
-        // write("abcd", 1, 2) prints two characters from index 1. The index is not in the block.
+        // The Java method write("abcd", 1, 2) prints two characters from index 1. No attribute contains the index.
         {"several arguments",
          {row::text(TEXT), row::givenByNative<jint>(), row::required(row::number(WORD))},
          "bc",
@@ -453,7 +454,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
             const jobject printer = printerClass.constructor<Object<"java/io/Writer">>()(writer);
             const AttributeSetter print(printerClass, testCase.method, testCase.arguments);
 
-            constexpr jint INDEX = 1;  // the value for row::givenByNative()
+            constexpr jint INDEX = 1;  // the argument that comes from no attribute
             const auto printAttributes = [&] { print(printer, {BLOCK, sizeof BLOCK}, {Argument<jint>(INDEX)}); };
             EXPECT_EQ(java.runCatchingFailure(printAttributes), testCase.expectedCode);
             EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), testCase.expectedText);

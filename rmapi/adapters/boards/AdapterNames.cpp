@@ -98,7 +98,7 @@ RM_STATUS readDefaultWwns(int board, bool sli4, Names& names)
 
     names.wwpn = names.wwnn = convertWwnByteOrder(sli4, address);
     names.wwnn.wwn[0] = NODE;
-    // For the other SLI-3 adapters, the port name is the address itself.
+    // On SLI-3 adapters other than Silvar, the port name is the address itself.
     if (sli4)
         names.wwpn.wwn[0] = PORT;
     else if (isSilvarBoard(AdapterFamily(board)))
@@ -387,7 +387,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     if (const RM_STATUS failed = parameters.read())
         return failed;
     parameters.setNames(names);
-    // The port uses the names in flash again only if the volatile names and the volatile addresses are all zero.
+    // The port uses the names in flash again only if the volatile names and the hard addresses are all zero.
     const bool restoresFlashNames = names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{};
     if (restoresFlashNames)
         parameters.clearHardAddresses();

@@ -30,7 +30,7 @@ BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
 int boardMapInitialized;
 KdlAdapter adapters[MAX_BOARDS];
-static CachedValue<uint32_t> families[MAX_BOARDS];  // the family code of each board
+static CachedValue<uint32_t> families[MAX_BOARDS];
 
 static std::mutex issueMgmtCmdMutex;    // held while an adapter of the HBA API is opened or closed
 static std::mutex getNumAdaptersMutex;  // held while the adapters of the HBA API are counted
@@ -149,8 +149,8 @@ static HBA_HANDLE openAdapterByNodeName(const HBA_NAME& node)
     return 0;
 }
 
-// Opens an adapter in the HBA API, and returns its handle. The name is a port name or, with any other mode than
-// FIND_BY_PORT_NAME, a node name.
+// Opens an adapter in the HBA API, and returns its handle. If `mode` is FIND_BY_PORT_NAME, `name` is a port name.
+// Otherwise it is a node name.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
 {
     if (!name)
@@ -321,8 +321,8 @@ RM_STATUS RizInitBoardMap(int count)
     // the inventory from an incomplete map.
     _gBoardMapCount = uint32_t(boards.size());
     boardMapInitialized = 1;
-    constexpr uint8_t KEEP_EXISTING_LIST = 0;  // of converged adapters
-    return RizInitCNAMgmt(KEEP_EXISTING_LIST);
+    constexpr uint8_t KEEP_EXISTING_CONVERGED_LIST = 0;
+    return RizInitCNAMgmt(KEEP_EXISTING_CONVERGED_LIST);
 }
 
 void RizResetBoardMap()
@@ -405,13 +405,11 @@ int RizGetHbaApiBoardNumber(const HBA_NAME* port)
     return RizBrdNumToHbaApiBrdNum(findBoardByWwpn(port));
 }
 
-// Converts a board number to the index of the same port in the HBA API.
 int RizBrdNumToHbaApiBrdNum(int board)
 {
     return isInBoardMap(board) ? _gBoardNumberMap[board].hbaapi_boardNumber : -1;
 }
 
-// Converts the index of a port in the HBA API to its board number.
 int RizHbaApiBrdNumToBrdNum(int hbaIndex)
 {
     for (int board = 0; isInBoardMap(board); ++board)
@@ -476,8 +474,7 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     const uint32_t capacity = std::exchange(*count, total);
     if (capacity < total)
         return RM_STATUS_ERROR_MORE_DATA;
-    // The numbers of ports and of functions of converged adapters are not contiguous. So the function tries all
-    // numbers.
+    // The board numbers are not contiguous, so try all of them.
     HBA_NAME name;
     uint32_t found = 0;
     for (int board = 0; found < total && board <= MAX_BOARD_NUMBER; ++board)

@@ -98,11 +98,11 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);
 int CloseLocalAdapter(HBA_HANDLE handle);  // always returns RM_STATUS_OK
 constexpr int FIND_BY_PORT_NAME = 1;
-// Finds an adapter by the name of a port, and opens it. With any other mode than FIND_BY_PORT_NAME, `name` is a node
+// Finds an adapter, and opens it. If `mode` is FIND_BY_PORT_NAME, `name` is the name of a port. Otherwise it is a node
 // name. Then the function acquires the semaphore of each port, one after the other, to read the node names.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = FIND_BY_PORT_NAME);
-// Opens the adapter of a port. In spite of its name, the function returns a handle, and not a board number. For a
-// function of a converged adapter, opens the FCoE port of the same adapter.
+// Opens the adapter of a port. In spite of its name, RizHbaNameToHbaApiBrdNum() returns a handle, and not a board
+// number. For an NIC or iSCSI port, opens the FCoE port of the same adapter.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
@@ -165,10 +165,9 @@ int UpdateTargetModeInBoardMap();
 int ValidateWwn(const HBA_NAME* name);
 // Returns the channel of a port on its adapter: 1 if the VPD contains the port number "1", otherwise 0.
 int GetHbaChannelNumber(int board);
-// Returns true if the WWN contains the company id of the manufacturer whose adapters this library supports.
+// Returns true if the WWN contains the company id MAKER_COMPANY_ID.
 bool IsDovovePort(const HBA_NAME* port);
-// Returns true if this library may manage the port. This is the case for the ports of all manufacturers, so the result
-// is always true. IsDovovePort() checks the manufacturer.
+// Always returns true, also for the ports of other manufacturers. Use IsDovovePort() to check the manufacturer.
 bool IsDovoveHBA(const HBA_NAME* port);
 // Lists the names of all local ports; the parameter host is ignored. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
 // list is too small. Then list->count is the capacity that it needs.

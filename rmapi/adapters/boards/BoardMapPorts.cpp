@@ -1,4 +1,4 @@
-// Functions of BoardMap.h that return a property of one port, such as its bus, and the list of port names.
+// Functions of BoardMap.h that list the names of all ports, or return a property of one port, such as its bus.
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -34,8 +34,8 @@ int IsPCIExpressUsingDeviceID(uint32_t family)
     return BUS_DRAXIL;  // for unknown families
 }
 
-// Returns true for two models of the family Kettir that are connected by the newer bus of the family Caskel. The VPD of
-// the adapter contain the name of its model.
+// Returns true for two models of the family Kettir that are connected by the newer bus of the family Caskel. Recognizes
+// them by the model name in the product data (VPD).
 static bool isKettirWithCaskelBus(int board, uint32_t family)
 {
     constexpr uint32_t KETTIR = 0xFA00, KETTIR_DUAL = 0xFA0D, KETTIR_S = 0xF0A5, KETTIR_S_DUAL = 0xFDA5;
@@ -126,7 +126,7 @@ bool IsDovovePort(const HBA_NAME* port)
     return (port->wwn[2] << 16 | port->wwn[3] << 8 | port->wwn[4]) == MAKER_COMPANY_ID;
 }
 
-// Returns true if this library may manage the port. It accepts the ports of all manufacturers.
+// Always returns true, also for the ports of other manufacturers.
 bool IsDovoveHBA(const HBA_NAME*)
 {
     return true;

@@ -213,7 +213,6 @@ struct VariantIds {
 };
 }  // namespace
 
-// Returns 1 if the device id is one of the template arguments.
 template <uint32_t... DEVICES>
 static int isOneOf(uint32_t device)
 {
@@ -281,7 +280,7 @@ static bool containsSubsystem(const VariantIds& ids, uint16_t subsystem, uint16_
     return subsystem && std::ranges::find(ids.subsystems, subsystem) != std::end(ids.subsystems);
 }
 
-// Returns 1 if these PCI ids belong to one of the special models. The parameter models combines values of Variant.
+// Returns 1 if these PCI ids belong to one of the special models in `models`, a combination of Variant flags.
 static int arePciIdsOfModel(uint32_t models, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     for (const VariantIds& ids : VARIANTS)
@@ -385,7 +384,6 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 
 // ---- Checks by board number
 
-// Calls isDevice() with the PCI device id of the board, and returns its result.
 static int matchesDeviceId(int board, int (*isDevice)(uint32_t device))
 {
     // The driver library lists the device ids of FC and FCoE ports, so no command to the adapter is needed.
@@ -400,7 +398,7 @@ static int arePciIdsOfModel(uint32_t models, const PciIds& ids)
     return arePciIdsOfModel(models, ids.device, ids.subsystem, ids.subsystemVendor);
 }
 
-// Returns 1 if the adapter is one of these special models. The parameter models combines values of Variant.
+// Returns 1 if the adapter is one of the special models in `models`, a combination of Variant flags.
 static int isBoardOfModel(int board, uint32_t models)
 {
     PciIds ids;
@@ -455,7 +453,7 @@ int IsSilvar(int board, uint32_t* family)
     if (!family || !getOrReadPciIds(board, ids))
         return 0;
     const uint32_t silvarFamily = findSilvarFamily(ids);
-    if (!silvarFamily)  // this is no Silvar adapter
+    if (!silvarFamily)
         return 0;
     *family = silvarFamily;
     return 1;
@@ -471,15 +469,15 @@ int isFCorFCoEAdapterByBoardNum(int board)
 // Families.h.
 int IsDrusselUsingBoardNum(int board)
 {
-    // RizGetCNAHbaName() succeeds only for functions in the list of converged adapters. For all other ports, the device
-    // id says whether the adapter is converged.
+    // RizGetCNAHbaName() succeeds only for PCI functions in the list of converged adapters. For all other ports, the
+    // device id says whether the adapter is converged.
     HBA_NAME function;
     if (RizGetCNAHbaName(board, &function) == RM_STATUS_OK)
         return IsDrusselUsingHbaName(function);
     return isDrussel(board) || isBrondel(board) || isMorvane(board);
 }
 
-// In spite of its name, this function returns 1 for all functions of converged adapters.
+// In spite of its name, returns 1 for the ports of all converged adapters, and not only for the family Drussel.
 int IsDrusselUsingHbaName(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_CNA);

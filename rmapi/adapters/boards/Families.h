@@ -172,11 +172,12 @@ uint32_t findSilvarFamily(const PciIds& ids);
 // Returns 1 for the numbers 0 to 255. The driver library uses them for FC and FCoE ports. Larger numbers are NIC and
 // iSCSI functions of converged adapters.
 int isFCorFCoEAdapterByBoardNum(int board);
-// In spite of their names, these two functions are not only for the family Drussel. IsDrusselUsingHbaName() returns 1
-// for all functions of converged adapters. IsDrusselUsingBoardNum() returns 1 for all functions in the list of
-// converged adapters (CRizCNAMgmt), and for all other ports of the families Drussel, Brondel and Morvane.
+// In spite of its name, IsDrusselUsingBoardNum() is not only for the family Drussel. It returns 1 for all ports in the
+// list of converged adapters (CRizCNAMgmt), and for all other ports of the families Drussel, Brondel and Morvane.
 int IsDrusselUsingBoardNum(int board);
+// Returns 1 for the ports of all converged adapters, and not only for the family Drussel.
 int IsDrusselUsingHbaName(HBA_NAME port);
+
 int isPellixBlade(int board);
 int isDirezovFCBlade(int board);
 int isBeaconableBlade(int board);

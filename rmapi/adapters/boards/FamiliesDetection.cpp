@@ -258,7 +258,7 @@ static RM_STATUS readFamilyOfSli3Adapter(int board, uint16_t device, uint32_t& f
             break;
         }
     }
-    // If a command has failed, the rules may have found a wrong family. The chip id is 0 if it could not be read.
+    // If a command has failed, the loop above may have found a wrong family. The chip id is 0 if it could not be read.
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;

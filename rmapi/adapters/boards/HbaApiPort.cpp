@@ -51,7 +51,7 @@ PortSemaphore::~PortSemaphore()
     releaseHbaSemaphore(m_port);
 }
 
-// The last two parameters appear only in the trace "CALLER: calling releaseHbaSemaphoreSEPARATOR(3)".
+// `caller` and `traceSeparator` are only for traces; see HbaApiPort.h.
 HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* traceSeparator)
     : m_adapter(port), m_traceSeparator(traceSeparator)
 {

@@ -6,9 +6,9 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// Reads the state of a port (HBA_PORTSTATE_*), without its semaphore. Returns RM_STATUS_ERROR_INVALID_HANDLE if the
-// adapter cannot be opened, and RM_STATUS_ERROR if the HBA API does not list the port or has no usable data. Stale data
-// are usable if they contain the name of the port.
+// Reads the state of a port (HBA_PORTSTATE_*), and does not acquire the semaphore of the port. Returns
+// RM_STATUS_ERROR_INVALID_HANDLE if the adapter cannot be opened, and RM_STATUS_ERROR if the HBA API does not list the
+// port or has no usable data. Stale data are usable if they contain the name of the port.
 RM_STATUS readPortState(int board, uint32_t& state);
 
 // Holds the semaphore of a port. Each step is traced with the name of the caller. The handle appears only in the trace,
@@ -22,7 +22,7 @@ public:
 
     explicit operator bool() const { return m_isHeld; }
     // Sets the trace number. It says how the work of the caller has ended, and appears in the trace when the semaphore
-    // is released, for example as "releaseHbaSemaphore(5)". `separator` is the text before the opening parenthesis.
+    // is released, for example as "releaseHbaSemaphore(5)". `separator` is a blank or an empty text before "(5)".
     void setTraceNumber(int number, const char* separator)
     {
         snprintf(m_traceNumber, sizeof m_traceNumber, "%s(%d)", separator, number);
@@ -41,7 +41,7 @@ class HbaApiPort {
 public:
     // The last two arguments appear only in the trace when the semaphore is released, for example as
     // "buildPortStatistics: calling releaseHbaSemaphore (3)". `caller` is the name of the calling function.
-    // traceSeparator is the text before the number, here a blank. The number says how the last read operation has
+    // traceSeparator is the text before "(3)": in this example a blank. The number says how the last read operation has
     // ended.
     HbaApiPort(const HBA_NAME& port, const char* caller, const char* traceSeparator = "");
 

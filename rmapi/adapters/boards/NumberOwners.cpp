@@ -29,7 +29,8 @@ struct SysfsPort {
     uint32_t function = 0;  // the inode of the PCI function's folder, which identifies the PCI function
 };
 
-// The port that had a board number when the board map was built, and the result of the last check.
+// The owner of a board number: the port that had this number when the board map was built. Also contains the result of
+// the last check whether the number still belongs to the owner.
 struct Owner {
     HBA_NAME originalName{};          // the WWPN when the map was built
     HBA_NAME lastName{};              // the WWPN that the driver has last reported for this port
@@ -91,7 +92,7 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
     return found;
 }
 
-// Says which port has a board number now; see the table in NumberOwners.h.
+// Says whether a board number still belongs to the port that had the number when the board map was built.
 enum class CheckResult { SamePort, AnotherPort, Unknown };
 
 // Checks whether a board number still belongs to its owner: the port that had the number when the board map was built.
@@ -115,8 +116,8 @@ CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return CheckResult::SamePort;
     }
-    // The name is new. If sysfs contains it, it belongs to another PCI function than that of the owner, and so to
-    // another port. But if the PCI function of the owner is not known, this can also be the owner with a new name.
+    // None of the checks above has found the owner. So if sysfs contains the new name, the name belongs to another
+    // port. But if the PCI function of the owner is not known, the new name can also be that of the owner.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
     const bool isFunctionOfOwnerKnown = owner.sysfsPort.function != 0;
     return isInSysfs && isFunctionOfOwnerKnown ? CheckResult::AnotherPort : CheckResult::Unknown;
@@ -127,8 +128,8 @@ CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
 bool isLastCheckValid(const Owner& owner, uint64_t events, Clock::time_point now)
 {
     const bool wasFoundSinceLastEvent = events && events == owner.eventsWhenVerified;
-    // If the last check has not found the port, its result is valid only for a short time. Without this pause, each
-    // call could wait a long time for a driver that does not reply.
+    // If the last check has not found the port, the next check takes place after a pause. Without this pause, each call
+    // could wait a long time for a driver that does not reply.
     const bool isInPause = events == owner.eventsAtPause && now < owner.pauseEnd;
     return wasFoundSinceLastEvent || isInPause;
 }
@@ -178,7 +179,7 @@ bool verifyPortOfBoard(int board)
         // child process gets an incomplete copy of `owner`. With the old number of events, it repeats the check.
         owner.eventsWhenVerified = events;
     } else {
-        constexpr int PAUSE_FACTOR = 10;  // the pause is ten times as long as the check
+        constexpr int PAUSE_FACTOR = 10;
         owner.eventsAtPause = events;
         owner.pauseEnd = Clock::now() + PAUSE_FACTOR * (Clock::now() - begin);
     }

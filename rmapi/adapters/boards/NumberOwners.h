@@ -20,8 +20,8 @@
 
 #include "RmTypes.h"
 
-// Stores which port has which board number in the new board map. This port is the owner of the number. The parameter
-// events is the value that countDeviceEvents() (Sysfs.h) returned before the map was built.
+// Stores which port has which board number in the new board map. The parameter `events` is the value that
+// countDeviceEvents() (Sysfs.h) returned before the map was built.
 void recordPortsOfBoards(uint64_t events);
 
 // Returns true if the board number still belongs to the same port. verifyPortOfBoard(), getLastKnownWwpn() and

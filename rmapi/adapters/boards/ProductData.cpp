@@ -52,14 +52,15 @@ private:
             return false;
         switch (tag) {
             case IDENTIFIER:
-                // The identifier has no keyword. So its tag becomes the key, and is repeated to fill both bytes.
+                // The key of an entry is usually a keyword of two bytes. The identifier has no keyword, so its key is
+                // its tag, written twice.
                 add({IDENTIFIER, IDENTIFIER}, m_in.text(length), uint8_t(length));
                 return m_in.ok();
             case READ_ONLY:
                 return convertKeywords(m_in.position() + length);
             case READ_WRITE:
                 return convertFirstKeyword();
-            default:  // the end, or a second writable keyword (see convertFirstKeyword())
+            default:  // an end tag, or data that convertFirstKeyword() has not converted
                 return false;
         }
     }
@@ -77,9 +78,9 @@ private:
         return m_in.ok();
     }
 
-    // Converts the first keyword of the writable data. The text of its entry consists of hexadecimal digits. The list
-    // of entries does not contain the other writable keywords: the next call of convertResource() takes such a keyword
-    // for an unknown tag, and ends the conversion.
+    // Converts only the first keyword of the writable data. The text of its entry consists of hexadecimal digits. If a
+    // second keyword follows, the next call of convertResource() finds an unknown tag in its place, and ends the
+    // conversion.
     bool convertFirstKeyword()
     {
         constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
@@ -124,9 +125,8 @@ static void correctVpdByteOrder(uint8_t* data, uint32_t length)
         SwapDataBlock(data, data, length);
 }
 
-// Replaces the raw data in the buffer by the list of entries into which they are converted. If the list is shorter than
-// the raw data, zeros follow it up to the old length. So `length` never becomes smaller. If the list is longer,
-// `length` becomes the length of the list.
+// Converts the raw data in the buffer into a list of entries, which replaces them. `length` becomes the length of the
+// list. But if the list is shorter than the raw data, `length` keeps its value, and zeros follow the list.
 static RM_STATUS convertVpdToEntries(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
@@ -148,7 +148,7 @@ RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
 {
     // The raw data fill the whole buffer, so their length is also its capacity.
     const auto capacity = uint32_t(length);
-    uint32_t dataLength = capacity;  // changed by the call, but not returned: a zero byte ends the list of entries
+    uint32_t dataLength = capacity;  // the caller does not need the new length, because a zero byte ends the list
     return convertVpdToEntries(data, dataLength, capacity);
 }
 
@@ -191,7 +191,7 @@ static RM_STATUS readVpdRegionThroughDriver(int board, uint8_t* data, uint32_t& 
 
 static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint32_t& length)
 {
-    constexpr uint32_t BYTES_TO_READ = 1000;  // of the region in an SLI-3 adapter; at most 1024 are possible
+    constexpr uint32_t BYTES_TO_READ = 1000;  // only for SLI-3 adapters, which return at most 1024 bytes of a region
     const bool isNicOrIscsi = board >= MAX_BOARDS;
     if (isNicOrIscsi)
         return CRM_NIC_iSCSI_GetVPD(port, data, &length);

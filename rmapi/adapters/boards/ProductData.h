@@ -46,9 +46,9 @@ RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 // Reads the VPD that the driver reports. The record is a KdlVpdInfo, in which the caller has set the version. Returns
 // the status of the driver library.
 int TVXKDLGetVPD(int board, void* record, uint32_t size);
-// Returns the value of a hexadecimal digit.
+// Does not check whether the character is a hexadecimal digit.
 int HexToInt(char digit);
-// Checks whether an adapter accepts a program for its flash. The text comes from the VPD, for example
-// "T2:0X01,0X05 T3:0X07": type 2 with the values 1 and 5, and type 3 with the value 7. Returns 0 if the text contains
-// the type with this value, otherwise 1.
-int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value);
+// Checks whether an adapter accepts a program for its flash. The text comes from the VPD, for example "T2:0X01,0X05
+// T3:0X07": programs of type 2 for the families 1 and 5, and of type 3 for the family 7. Returns 0 if the text contains
+// the type with this family, otherwise 1.
+int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t family);

@@ -32,10 +32,10 @@ static uint8_t parseHexByte(std::string_view text)
     return value;
 }
 
-// Checks whether an adapter accepts a type of program. The text comes from the product data of the adapter, for example
-// "T2:0X01,0X05 T3:0X07": type 2 with the values 1 and 5, and type 3 with the value 7. Returns 0 if the text contains
-// this type with this value, otherwise 1.
-int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
+// Checks whether an adapter accepts a program. The text comes from the product data of the adapter, for example
+// "T2:0X01,0X05 T3:0X07": programs of type 2 for the families 1 and 5, and of type 3 for the family 7. Returns 0 if the
+// text contains this type with this family, otherwise 1.
+int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t family)
 {
     constexpr int CONTAINED = 0, NOT_CONTAINED = 1;
     constexpr size_t MAX_LENGTH = 256;
@@ -48,7 +48,7 @@ int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
         while (!entry.empty()) {
             std::string_view number = takeToken(entry, ',');
             number.remove_prefix(number.starts_with("0X") ? 2 : 0);
-            if (parseHexByte(number) == value)
+            if (parseHexByte(number) == family)
                 return CONTAINED;
         }
         return NOT_CONTAINED;

@@ -39,8 +39,8 @@ RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length)
     return convertFruImageToVpdEntries(image, buffer, length);
 }
 
-// Reads the image in 13 pieces of 116 bytes. The last 28 bytes of the image do not fill a whole piece. They contain no
-// field, and are not read. So the caller receives 1508 bytes. *capacity does not change.
+// Reads the FRU data of an adapter in 13 pieces of 116 bytes. The last 28 bytes do not fill a whole piece. They contain
+// no field, and are not read. So the caller receives 1508 bytes. *capacity does not change.
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
 {
     constexpr uint32_t MAX_PIECE = 116;  // bytes that fit into a mailbox

@@ -167,9 +167,9 @@ enum { KDL_DUMP_NOT_SUPPORTED = 2, KDL_DUMP_NEVER_WRITTEN = 4 };
 RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                              uint32_t* length);
 enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
-/* Creates, writes or erases a configuration region. After a failure, "result" contains a number of the adapter for the
- * reason, for example -11 if the flash has no space for the region. KDL_REGION_CLEAN_UP is sent before a region is
- * created. What the adapter then does is not known. */
+/* Creates, writes or erases a configuration region. After a failure, "result" contains an error code of the adapter,
+ * for example -11 if the flash has no space for the region. KDL_REGION_CLEAN_UP is sent before a region is created.
+ * What the adapter then does is not known. */
 RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
                                   uint32_t* result);
 
@@ -274,8 +274,8 @@ typedef void (*KdlDataHandler)(uint32_t board, void* data, uint32_t size);      
 typedef void (*KdlTemperatureHandler)(uint32_t board, uint32_t kind, uint32_t celsius); /* for temperatures */
 typedef void (*KdlHandler)(void); /* one of the two types above, after a cast */
 
-/* Registers a handler for one type of event. The library calls the handler on a thread of its own. payloadSize is
- * the largest payload that the handler accepts, for RSCNs. The reserved arguments must be 0. Returns the number of
+/* Registers a handler for one type of event. The library calls the handler on a thread of its own. For RSCNs,
+ * payloadSize is the largest payload that the handler accepts. The reserved arguments must be 0. Returns the number of
  * the registration, or 0 if the library refuses it. */
 RM_API uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t reserved, uint32_t payloadSize,
                                      KdlHandler handler, uint32_t reserved2);
@@ -429,8 +429,8 @@ typedef struct KdlVportEntry {
 static_assert(sizeof(KdlVportEntry) == 20, "size");
 
 typedef struct KdlVportList {
-    /* Before the call, the count is the capacity. After the call, it is the number of ports or, if the result is
-     * KDL_MORE_DATA, the capacity needed. */
+    /* Before the call of KDL_VPGetList(), the count is the capacity. After the call, it is the number of ports or, if
+     * the result is KDL_MORE_DATA, the capacity needed. */
     uint32_t count;
     KdlVportEntry entries[];
 } KdlVportList;

@@ -37,7 +37,7 @@ struct Command {
     Copy returned;      // copied from the mailbox to the caller
 };
 
-constexpr uint32_t ALL = 0xFFFFFFFF;        // the value of words 1 to 3 of the command MBX_READ_NV
+constexpr uint32_t ALL = 0xFFFFFFFF;        // the command MBX_READ_NV has this value in words 1 to 3
 constexpr uint32_t RESET_ALL = 0xC0000000;  // makes MBX_READ_LINK_STATUS set all counters of the link to 0
 
 // clang-format off
@@ -103,7 +103,8 @@ int sendCommand(int board, const Command& command, const void* record, void* out
 
     int failed;
     if (extended) {
-        // The commands with the form Sli4Only read the configuration or the topology. The others read counters.
+        // Commands with the form Sli4Only read the configuration or the topology. All other extended commands read
+        // counters.
         constexpr uint32_t CONFIG_RETRIES = 1, COUNTER_RETRIES = 10;
         failed = sendExtendedMailbox(board, mailbox, command.form == Sli4Only ? CONFIG_RETRIES : COUNTER_RETRIES);
     } else {
@@ -304,7 +305,8 @@ void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus)
         reason = RM_STATUS_ERROR_HBA_OVERHEAT;
     } else if (result != KDL_OK) {
         // But some mailbox statuses mean that the adapter did not reply, for example MAILBOX_STATUS_TIMEOUT. The driver
-        // library sometimes returns such a status as its result. All other numbers do not change the reason.
+        // library sometimes returns such a status as its result. If neither number is such a status, the reason keeps
+        // its value.
         reason = convertMailboxStatusToRmStatus(mailboxStatus, reason);
         reason = convertMailboxStatusToRmStatus(result, reason);
     }

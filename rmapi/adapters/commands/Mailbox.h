@@ -18,7 +18,7 @@
 struct SliMailbox {
     uint8_t bytes[256];
 
-    static constexpr size_t DATA_START = 20;  // offset of the data in dumps, configuration regions and names
+    static constexpr size_t DATA_START = 20;  // offset of the data in commands for dumps, regions and names
 
     uint8_t& command() { return bytes[1]; }
     uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
@@ -195,9 +195,9 @@ int WriteUla(int board, const uint32_t in[2]);
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
 // AutomaticRestart() and InitializeDraxil() take the adapter away from the driver. The adapter restarts when the caller
-// returns it to the driver. After AutomaticRestart(), the caller returns the adapter with an ExclusiveAccess guard
-// (Guards.h). After InitializeDraxil(), the caller calls returnAdapterToDriver() (Restarts.h). If the adapter must not
-// restart, both functions do nothing, and return KDL_NOT_SUPPORTED.
+// returns it to the driver: with an ExclusiveAccess guard (Guards.h) after AutomaticRestart(), and with
+// returnAdapterToDriver() (Restarts.h) after InitializeDraxil(). With half-written firmware, the adapter would not
+// start again. Then both functions do nothing, and return KDL_NOT_SUPPORTED.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns

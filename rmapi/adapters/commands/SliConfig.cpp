@@ -6,7 +6,7 @@
 
 // ---- Conversion of outcomes to status codes
 
-// Converts the outcome of a configuration command to a status code. The function does not know which command was sent.
+// Converts the outcome of a configuration command to a status code. The same rules apply to all commands.
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus)
 {
@@ -100,8 +100,8 @@ constexpr Command
 class Exchange : public ConfigMailbox {
 public:
     explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
-    // Use this constructor if the size of the command varies: "request" replaces command.request, which contains the
-    // length of the payload, and the size of header and payload together (areaSize).
+    // Use this constructor if the size of the command varies: `request` replaces command.request, for example to set
+    // another length.
     Exchange(const Command& command, const ConfigRequest& request, size_t size = 0)
         : ConfigMailbox(request, size), m_command(command)
     {
@@ -162,10 +162,9 @@ RM_STATUS Exchange::read(int board)
 constexpr uint8_t NO_LINK_TYPE = 0, FIBRE_CHANNEL_LINK = 0x40;
 
 // Writes the number of the physical port into the request, at this offset of the payload, and sends the request. If the
-// adapter does not reply when the number is read, the request is not sent. With a wrong number, the adapter would
-// refuse the request, and the caller could not know that only the number was wrong.
+// adapter does not reply when the number is read, returns the reason, and does not send the request.
 //
-// If the adapter replies, but refuses to report the number, the request is sent with an invalid number. The caller then
+// If the adapter replies, but refuses to report the number, sends the request with an invalid number. The caller then
 // receives the adapter's status for the request itself.
 RM_STATUS Exchange::insertPortNumberAndSend(int board, size_t offset, uint8_t linkType)
 {
@@ -248,7 +247,6 @@ RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
     return status;
 }
 
-// Reads the OEM indicator, a flag of the adapter.
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
 {
     constexpr size_t INDICATOR = 8;  // offset in the response
@@ -397,7 +395,8 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 // ---- Features
 
 // Sets a feature. The payload of the request contains the number of the feature, the length of its parameters, and the
-// parameters. The header of the request also contains a length, which callers pass as lengthInHeader.
+// parameters. `lengthInHeader` is usually the length of the payload. SC_CommonSetFeatureNvmeBootDevice() is an
+// exception.
 static RM_STATUS setFeature(int board, uint32_t feature, uint32_t length, const void* parameters,
                             uint32_t lengthInHeader)
 {
@@ -424,7 +423,7 @@ RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, cons
 
 RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_t length, const void* parameters)
 {
-    // For this feature, the adapter expects only the length of the parameters in the header, and not of the payload.
+    // For this feature, the header must contain the length of the parameters, and not the length of the whole payload.
     const uint32_t lengthInHeader = length;
     return setFeature(board, feature, length, parameters, lengthInHeader);
 }
@@ -513,9 +512,9 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
 }
 
 // Controls the D_Port test of a link. The mode decides which of the other parameters are used:
-// - DPORT_MODE_SET_DYNAMIC changes the dynamic setting of the port to *dynamic.
+// - DPORT_MODE_SET_DYNAMIC switches the setting "dynamic D_Port" of the port on or off: *dynamic is 1 or 0.
 // - DPORT_MODE_TEST starts or stops the test: `enable` is DPORT_START or DPORT_STOP.
-// - DPORT_MODE_QUERY reads the dynamic setting into *dynamic. *valid says whether the adapter has reported the setting.
+// - DPORT_MODE_QUERY reads this setting into *dynamic. *valid says whether the adapter has reported the setting.
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
     constexpr uint8_t MODE_MASK = 7, DYNAMIC = 0x10;

@@ -111,8 +111,8 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);
-// Reads the results of the D_Port test. Does not write the member `results` of the record, which contains the state of
-// the diagnostic test: the caller fills this member. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is running.
+// Reads the results of the D_Port test. Does not write results->results, the state of the diagnostic test: the caller
+// must set this member. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is running.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results);
 // Sets the trunk mode of a port. Returns RM_STATUS_ERROR_TRUNKING_SAME_MODE if the port already has this mode.
 RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode);

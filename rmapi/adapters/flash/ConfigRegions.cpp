@@ -67,7 +67,7 @@ namespace {
 constexpr size_t REQUEST = 4, REGION = 8, LENGTH = 10;
 constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data in the separate buffer
 
-// A mailbox command for a region. The data are in a separate buffer.
+// A mailbox command that reads or writes a configuration region. The data are in a separate buffer.
 struct RegionExchange {
     SliMailbox mailbox{};
     uint8_t data[1024] = {};
@@ -127,7 +127,8 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     return RM_STATUS_OK;
 }
 
-// Like BFS_GenericDumpV2(), but only for newer adapters. The caller must know the number of the port.
+// Reads a configuration region or a page of the transceiver, like BFS_GenericDumpV2(), but only from newer adapters.
+// `port` is the number of the port on its adapter.
 RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length, void* buffer)
 {
     constexpr uint32_t TRANSCEIVER_PAGE = 256;
@@ -172,8 +173,8 @@ static bool isAdapterReplying(int board, decltype(BFS_ReadConfigRegion)* read)
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read)
 {
-    // The caller may change the region and write it back. So the region counts as empty or missing only after three
-    // attempts.
+    // If an existing region counted as empty or missing, the caller could overwrite its data. So the region counts as
+    // empty or missing only after three attempts.
     constexpr int ATTEMPTS = 3;
     int unreadableCount = 0;
     bool repliesBeforeLastAttempt = false;
@@ -191,8 +192,8 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     }
     if (unreadableCount == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    // SLI-4 adapters report a missing region as unreadable. They also do this with any region while they do not reply
-    // for a moment. So the region is missing only if the adapter replies, and all attempts fail nevertheless.
+    // On SLI-4 adapters, a missing region is unreadable. While the adapter does not reply for a moment, all regions are
+    // unreadable. So the region is missing only if the adapter replies, and all attempts fail nevertheless.
     const bool isMissing = unreadableCount == ATTEMPTS && repliesBeforeLastAttempt;
     return isMissing ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
@@ -297,7 +298,7 @@ RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
 // Writes the boot settings for OpenBoot hosts ("OB").
 RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
 {
-    uint8_t bigEndianWords[REGION_SIZE_BOOT_OB];  // the format in which the adapter stores this form of the region
+    uint8_t bigEndianWords[REGION_SIZE_BOOT_OB];  // the adapter stores the OpenBoot settings in this format
     SwapDataBlock(bigEndianWords, image, sizeof bigEndianWords);
     return writeBootRegion(board, REGION_BOOT, sizeof bigEndianWords, bigEndianWords);
 }
@@ -390,7 +391,7 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
         return failed;
     // Each region has a sector of its own. So the other regions keep their contents.
     int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
-    // The request that creates the region follows a clean-up request, which contains no region.
+    // First send a clean-up request, which contains no region number. Then create the region.
     if (result == KDL_OK)
         result = sendRegionRequest(board, KDL_REGION_CLEAN_UP, NO_REGION, NO_LENGTH);
     if (result == KDL_OK)

@@ -56,8 +56,8 @@ extern const char gSigRegion10[5];
 // BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. The sizes are in 32-bit words. The last two arguments are
 // ignored: while the adapter is busy, the driver library always makes up to 3 further attempts, with pauses of 100 ms.
 //
-// The arguments of the other functions have the same meaning as in the driver library (Kdl.h): "mode" is 5, and "out"
-// receives the reason of the adapter if BFS_IssueUpdateCfgMBox() fails.
+// The arguments of the other functions have the same meaning as in the driver library (Kdl.h): "mode" must be 5, and
+// "out" receives an error code of the adapter if BFS_IssueUpdateCfgMBox() fails.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);
@@ -69,8 +69,8 @@ RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, cons
 // "region" is the number of the region or of the page. "size" is the size of the buffer, and "length" receives the
 // number of bytes read. SLI-3 adapters return at most 1024 bytes.
 //
-// BFS_GenericDumpV2() finds the number of the port itself. BFS_GenericDumpV3() is only for SLI-4 adapters, and the
-// caller passes the number of the port on its adapter.
+// BFS_GenericDumpV3() is only for SLI-4 adapters, and needs the number of the port on its adapter. BFS_GenericDumpV2()
+// does not need this number.
 RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
 RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
                                    void* buffer);
@@ -92,9 +92,9 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
 // - otherwise "status"
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
-// Each of these functions reads one region. The size of its image is a value of ConfigRegionSize. If a newer adapter
-// does not have the region, the function returns RM_STATUS_OK and does not change the image. So the caller must clear
-// the image before the call.
+// Each of these functions reads or writes one region. The size of its image is a value of ConfigRegionSize. If a newer
+// adapter does not have the region, the reading function returns RM_STATUS_OK and does not change the image. So the
+// caller must clear the image before the call.
 RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);

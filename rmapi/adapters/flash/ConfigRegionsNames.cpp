@@ -89,9 +89,9 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     copyNamesToNvParams(board, wwpn, wwnn, *image);
 }
 
-// Checks whether the names in the image may be written to flash, if they are the names that the port is using. Returns
+// Checks whether the names that the port is using now may be written to flash. The image contains these names. Returns
 // RM_STATUS_OK if they are the names that the adapter got in the factory, or if there are none. All other names may be
-// volatile. For them, returns RM_STATUS_ERROR_REGION_UNREADABLE.
+// volatile, and must not get into the flash. For them, returns RM_STATUS_ERROR_REGION_UNREADABLE.
 static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 {
     if (!hasPortName(image))

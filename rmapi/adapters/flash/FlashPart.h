@@ -1,4 +1,3 @@
-// The flash chip of an adapter.
 #pragma once
 
 #include "RmTypes.h"

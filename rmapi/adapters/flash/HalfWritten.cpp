@@ -47,8 +47,8 @@ struct AdapterIdentity {
     // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0; see combineNameAndParts().
     uint32_t name;
     uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunctionOfPort()
-    // True if the driver reports the name, and sysfs contains it.
-    // Otherwise name and function are the last known values, and may be wrong.
+    // True if the driver has reported the name, and sysfs the PCI function of the port with this name. Otherwise name
+    // and function are the last known values, and may be wrong.
     bool isUpToDate;
 };
 }  // namespace
@@ -146,8 +146,8 @@ static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdenti
     return {};
 }
 
-// Writes the name and the half-written parts of an adapter into a free entry of the table. Returns the index of this
-// entry, or nothing if no entry is free.
+// Records in the table of half-written adapters which parts of an adapter's firmware are half-written. Uses a free
+// entry, and returns its index, or nothing if no entry is free.
 static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
@@ -182,7 +182,8 @@ static void updateEntryOfHalfWrittenAdapter(unsigned index, const AdapterIdentit
 // and the other one then identifies the adapter.
 static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
-    // Only a process that holds the port may use the table. readCrashRecoveryMarks() returns a value only in this case.
+    // Only a process that holds the port may use the table of half-written adapters. readCrashRecoveryMarks() returns a
+    // value only in this case.
     const bool canUseTable = readCrashRecoveryMarks(board).has_value();
     if (!canUseTable)
         return 0;

@@ -15,7 +15,6 @@
 
 #include "rmapi/adapters/flash/Images.h"
 
-// Each part of the firmware has a bit.
 constexpr uint8_t PART_KERNEL = 0x01, PART_PROGRAMS = 0x02, PART_BOOT_CODE = 0x04, PART_OTHER_AREA = 0x08;
 constexpr uint8_t PART_INITIAL_FIRMWARE = 0x10, PART_SLI1 = 0x20, PART_SLI2 = 0x40, PART_SLI3 = 0x80;
 constexpr uint8_t ALL_OVERLAYS = PART_SLI1 | PART_SLI2 | PART_SLI3;

@@ -145,8 +145,8 @@ namespace {
 class Checksum {
 public:
     void add(uint32_t word) { m_register = std::rotl(m_register, 1) ^ word; }
-    // The checksum of some words is the value that makes the register 0 when it is added after them. So this function
-    // returns 0 if the last word was the checksum of all words before it.
+    // Returns the word that add() must receive next to make m_register 0. This word is the checksum of all words before
+    // it. If the last word was already the checksum of the words before it, returns 0.
     uint32_t getDifference() const { return std::rotl(m_register, 1); }
 
 private:

@@ -30,7 +30,7 @@ constexpr bool isInternalResultCode(uint32_t result)
 }
 
 constexpr uint32_t NOP_IMAGE_TYPE = 0xE1A00000;
-// The kinds of absolute images. The member zinit_br of the header contains the kind.
+// The kinds of absolute images (see ImageShape). The member zinit_br of the header contains the kind.
 enum AifKind : uint32_t {
     FILE_TYPE_AWC = 0xE1A01001,  // kernel
     FILE_TYPE_DWC = 0xE1A02002,  // programs
@@ -115,8 +115,8 @@ RM_API uint32_t GetImageType(FILE* file);
 // Returns the adapter family for which an absolute image was built. If the family is unknown, returns the word of the
 // file that should identify the family. Sets "variant" only for images that exist in two variants.
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
-// Returns 2 for files that contain no checksums: the text after the first dot of the whole path is "aif" or "AIF".
-// Returns 1 for all other files.
+// Finds out from the name of a file whether the file contains checksums. Returns 2 (no checksums) if the text after the
+// first dot of the whole path is "aif" or "AIF". Returns 1 for all other files.
 RM_API int GetFileChecksumType(const char* name);
 // These functions return 0 if the checksum of some words is correct. ValidateFileChecksum() reads lastIndex + 1 words
 // from the current position of the file, and then restores the position. ValidateChecksum() checks words in memory.

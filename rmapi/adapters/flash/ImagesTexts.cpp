@@ -84,7 +84,7 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
         ShowEncodedRevHelper(id, out);
 }
 
-// Writes two letters for the family of a program, and its version, to the buffer, for example "SB2.11A1".
+// Writes a letter for the family of a program, a letter for its kind, and its version, for example "SB2.11A1".
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
     // Bits 3 to 7 of the family byte are the index of a row. Each row contains the letter of the family, and the
@@ -168,7 +168,7 @@ static int findDescriptionAddress(int board, bool isInFlash, const LoadListEntry
         body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
-    // The body contains a pointer to the text.
+    // The body contains a pointer to the description.
     constexpr uint64_t POINTER = 8, POINTER_IN_TEST_PROGRAM = 4;
     const uint64_t pointerAddress = body + (entry.id.type() == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
     if (pointerAddress > getEndOfProgram(entry))
@@ -181,8 +181,8 @@ static int findDescriptionAddress(int board, bool isInFlash, const LoadListEntry
     if (!isInFlash)
         return 0;
 
-    // The pointer is only right after the body has been loaded to its link address in RAM. In flash, the text has the
-    // same distance from the start of the body.
+    // The pointer is an address in RAM. It is correct only if the body is at its link address. In flash, the
+    // description has the same distance from the start of the body.
     uint32_t linkAddress = 0;
     if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
         return failed;
@@ -204,7 +204,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
     if (const int failed = findDescriptionAddress(board, fromFlash == 1, *entry, textAddress))
         return failed;
 
-    // A boot BIOS is described by its version, and not by the text.
+    // The description of a boot BIOS is its version. Other programs have the text at textAddress.
     char text[sizeof entry->description] = {};
     if (type == PROGRAM_BOOT_BIOS) {
         show_encoded_rev1(reinterpret_cast<const uint8_t*>(&entry->id), text);

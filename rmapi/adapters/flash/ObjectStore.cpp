@@ -91,7 +91,7 @@ private:
     int m_kdlStatus = KDL_FAILED;
 };
 
-// Checks the name of an object, and whether the driver supports the command.
+// Checks the name of an object, and whether the driver supports the longer mailboxes that commands for objects need.
 RM_STATUS checkNameAndDriverSupport(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
 {
     if (!name || !*name || strnlen(name, maxLength + 1) > maxLength)
@@ -106,7 +106,6 @@ bool isBigEndian()
     return std::endian::native == std::endian::big;
 }
 
-// Reverses the order of n bytes.
 void SwapSizeN(uint8_t* field, int n)
 {
     std::reverse(field, field + n);
@@ -136,8 +135,8 @@ bool IsIssueMboxV2ExtSupported(int board)
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
-    // If the command is not supported, the caller does not send it. Then getReasonForNoReplyToLastCommand() must not
-    // return the result of an earlier command.
+    // If the driver does not support longer mailboxes, the caller sends no command. In this case,
+    // getReasonForNoReplyToLastCommand() must not return the result of an earlier command.
     if (!isSupported)
         updateReasonForNoReplyToLastCommand(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
     return isSupported;
@@ -340,7 +339,7 @@ static RM_STATUS getRequiredActivation(ObjectCommand& command, bool canResetPci)
         case PCI_RESET:
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", canResetPci,
                   ACTIVATION_PCI_RESET);
-            return ACTIVATION_PCI_RESET;  // even if the driver cannot reset the PCI bus
+            return ACTIVATION_PCI_RESET;  // needed even if the driver cannot perform this reset
         default:
             return RM_STATUS_ERROR;
     }
@@ -530,8 +529,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
           "SubCmdAddlStat=0x%x, v1=%d\n",
           command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(),
           record[VERSION_FLAGS] != 0);
-    // Without the flag SUPPORTS_VERSION_1, the firmware does not support version 1 of the command. Then this function
-    // fails, even if the command has succeeded.
+    // If the flag SUPPORTS_VERSION_1 is missing in record[VERSION_FLAGS], the firmware does not support version 1 of
+    // the command. Then this function fails, even if the command has succeeded.
     if (!command.succeeded() || !record[VERSION_FLAGS]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",

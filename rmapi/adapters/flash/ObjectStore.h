@@ -40,7 +40,6 @@ RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
 // result is false, and getReasonForNoReplyToLastCommand() (Mailbox.h) returns the reason.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
-// Returns whether the driver can reset the PCI bus of the adapter.
 RM_API bool IsPciBusResetSupported(uint8_t board);
 
 RM_API RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count);
@@ -65,7 +64,7 @@ RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
 RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
 // SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() read what the adapter needs before it runs
 // new firmware. The record contains:
-// - byte 0: the change status, as the adapter reports it
+// - byte 0: the adapter's code for what it needs, for example a reset, or 0 if it needs nothing
 // - byte 1, bit 0: whether other changes are waiting too (only V1)
 // - byte 3, bit 7: whether the adapter supports V1 (only V1)
 //

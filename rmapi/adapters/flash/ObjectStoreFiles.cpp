@@ -1,5 +1,5 @@
-// Writes files of the host to objects, and reads the data of objects with product data (VPD). An object is a named file
-// in the flash of an adapter.
+// An object is a named file in the flash of an adapter. These functions write files of the host to objects, and read
+// the product data (VPD) that some objects contain.
 #include <unistd.h>
 
 #include <algorithm>

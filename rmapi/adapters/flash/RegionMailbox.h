@@ -54,7 +54,7 @@ static_assert(sizeof(RegionMailbox) == 512);
 // Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written.
 inline RM_STATUS convertRegionStatus(int result, const SliMailbox& mailbox)
 {
-    constexpr int OTHER_FAILURE = -1;  // is treated like KDL_MAILBOX_FAILED; it is not known when it is returned
+    constexpr int OTHER_FAILURE = -1;  // treated like KDL_MAILBOX_FAILED; the cause of this result is not known
     constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;
     const auto status = static_cast<int16_t>(mailbox.status());
     if (result == KDL_OK)

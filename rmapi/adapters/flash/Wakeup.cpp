@@ -137,8 +137,9 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     return writeWakeupRecord(board, record, __func__);
 }
 
-// Like UpdateWakeupParms(), but enters the program only into the record in memory. There is one exception: a boot BIOS
-// is also copied to the expansion ROM. If the adapter has nothing to copy, its own record is written, too.
+// Like UpdateWakeupParms(), but changes only the record in memory. There is one exception: a boot BIOS is also copied
+// to the expansion ROM. If the adapter then reports that there is nothing to copy, the record is also written to the
+// adapter.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
     if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
@@ -179,8 +180,9 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     return hasChanged;
 }
 
-// Reads the wake-up record of the adapter, and enters the programs of an image into the copy in memory. Returns 1 if
-// the copy was changed, 0 if the image contains no program for the record, and otherwise an error.
+// Reads the wake-up record of the adapter, and replaces its program ids by those of the programs in an image. Stores
+// the result in `record`, and returns 1. Returns 0 if the image contains no program for the record, and otherwise an
+// error.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
 {
     WakeupRecord newRecord;
@@ -196,8 +198,8 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 
 // ---- Expansion ROM
 
-// Copies the boot BIOS that the record names to the expansion ROM. Then writes the record to the adapter, unless
-// noUpdate is set.
+// Copies a boot BIOS to the expansion ROM. The record contains the id of this boot BIOS. Then writes the record to the
+// adapter, unless noUpdate is set.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
     constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes

@@ -50,9 +50,9 @@ constexpr uint32_t getFlashBase(uint32_t family)
     return family == OSKELT || family == OSKELT_S ? LARGE_FLASH_BASE : FLASH_BASE;
 }
 
-// These functions enter one program, or all programs of an image, into a record in memory. They return false if the
-// record has no entry for these programs. The image must be the first image in its file. flashBase is the address of
-// the first program in the flash of the adapter.
+// These functions enter the id of one program, or the ids of all programs of an image, into a record in memory. They
+// return false if the record has no entry for these programs. The image must be at the beginning of the file. flashBase
+// is the address of the first program in the flash of the adapter.
 bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
@@ -62,8 +62,8 @@ uint32_t ReadWakeupParms(int board, WakeupRecord* record);
 // Returns 1 if the adapter loads this program when it starts, 0 if it does not, and otherwise an error.
 uint32_t IsWakeupImage(int board, const ProgramId* id);
 // Changes the wake-up record of the adapter, so that the adapter loads this program instead of another program of the
-// same type. Returns WAKEUP_NO_SLOT if the record has no entry for this type. If the program is a boot BIOS, also
-// copies it to the expansion ROM, if the adapter has one.
+// same type. Returns WAKEUP_NO_SLOT if the record has no entry for this type. A boot BIOS is also copied to the
+// expansion ROM of the adapter, unless the adapter has none.
 uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // Like UpdateWakeupParms, but changes only the record in memory. UpdateAbsWakeupParms later writes it to the adapter.
 // For a program of the type PROGRAM_TEST, does nothing and returns 0.
@@ -71,13 +71,13 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
 // Replaces the wake-up record of the adapter by a record that the caller has prepared in memory, for example with
 // UpdateTempWakeupParms().
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record);
-// Reads the wake-up record of the adapter, and changes the copy in memory so that it contains the programs of an image.
-// The current position of the file must be the header of the image. Returns 1 if the copy was changed, 0 if the image
-// contains no program for the record, and otherwise an error.
+// Reads the wake-up record of the adapter, and replaces its program ids by those of the programs in an image. Stores
+// the result in `record`, and returns 1. Returns 0 if the image contains no program for the record, and otherwise an
+// error. The current position of the file must be the header of the image.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record);
-// Copies the boot BIOS that the record names to the expansion ROM. Then writes the record to the adapter, unless
-// noUpdate is set. There is one exception: if the adapter reports that there is nothing to copy, the record is written
-// even if noUpdate is set. Returns EXPANSION_ROM_STUCK if the adapter makes no progress.
+// Copies a boot BIOS to the expansion ROM. The record contains the id of this boot BIOS. Then writes the record to the
+// adapter, unless noUpdate is set. There is one exception: if the adapter reports that there is nothing to copy, the
+// record is written even if noUpdate is set. Returns EXPANSION_ROM_STUCK if the adapter makes no progress.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
@@ -112,6 +112,6 @@ uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 // Creates a region, also if it already exists. The region is empty afterwards. The length is in bytes.
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t length);
-// Sends the request KDL_REGION_CLEAN_UP. It comes before the request that creates a region; see InitializeRegion().
-// BFS_ReconstructRegion() (ConfigRegions.h) sends both requests itself.
+// Sends the request KDL_REGION_CLEAN_UP. Call this function before InitializeRegion(). BFS_ReconstructRegion()
+// (ConfigRegions.h) sends the requests of both functions itself.
 RM_API uint32_t CleanupRegionConfig(int board);

@@ -9,7 +9,6 @@
 
 // ---- Capabilities, and the state of the inventory
 
-// Reads the value of a capability of the port.
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return getInventory().GetHbaFeature(port, tag, value);
@@ -164,7 +163,6 @@ static RM_STATUS copyVpdText(const TextBuffer& out, const HbaPort& port, std::st
     return value.empty() ? RM_STATUS_ERROR : copyText(out, value);
 }
 
-// Copies the number of the port as a text.
 static RM_STATUS copyPortNumber(const TextBuffer& out, const HbaPort& port)
 {
     int32_t number = -1;
@@ -315,7 +313,7 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         const ReadResult<PciIds> ids = port->GetOrReadPciIds();
         return ids ? copyIds(*ids) : ids.status;
     }
-    // A board that is not in the inventory can be a function of a converged adapter.
+    // A board that is not an FC or FCoE port of the inventory can be an NIC or iSCSI function of a converged adapter.
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
     const CnaFunction* function = cnaMgmt ? cnaMgmt->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)

@@ -74,12 +74,12 @@ RM_API int RizGetPortNumber(int board);
 // read. After a failure, do not send the command, because it could change another port.
 [[nodiscard]] RM_STATUS readPhysicalPortNumber(int board, uint32_t& number);
 // Returns the PCI ids from the inventory. Fails if the inventory has not been built yet. Prefer GetPciIds()
-// (Families.h), which then reads the ids from the adapter.
+// (Families.h), which reads the ids from the adapter in this case.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,
                               uint16_t* subsystemVendor, uint8_t* revision, uint8_t* singleFunction);
 // Returns 1 if the port is an FCoE function in the list of converged adapters.
 RM_API int RizIsFCoEMapped(int board);
-// Finds the FCoE port of the adapter to which a function belongs. Returns RM_STATUS_ERROR if there is none.
+// Finds the FCoE port of the adapter to which a PCI function belongs. Returns RM_STATUS_ERROR if there is none.
 RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
 // Finds the port with PCI function 0 on the same adapter. Returns RM_STATUS_ERROR if there is none.
 RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
@@ -97,7 +97,8 @@ RM_API int RizIsBC2(HBA_NAME function);
 // RM_STATUS_ERROR_HW_NOT_SUPPORTED.
 
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
-// Counts the NIC and iSCSI functions. Ignore the status: the function returns an error even if the count is correct.
+// Counts the NIC and iSCSI functions of converged adapters. Ignore the status: it is an error even if the count is
+// correct.
 RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
@@ -106,7 +107,7 @@ RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
 // receives the number of initiators; see CRizCNAMgmt::GetTags().
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
                                uint32_t* index);
-// These two functions find the tags by which the management service identifies the adapter and the port of a function.
+// Both calls find the tags by which the management service identifies the adapter and the port of a PCI function.
 // "Disco" stands for "discovery".
 RM_API RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
 RM_API RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port);
@@ -117,8 +118,8 @@ RM_API RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text
 RM_API RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
 RM_API RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length);
-// Reads a text of the function. `id` selects it: PortSpeedText, MaxBandwidthText or MinBandwidthText. The buffer `text`
-// must have at least 255 bytes.
+// Reads a text that describes a PCI function. `id` selects the text: PortSpeedText, MaxBandwidthText or
+// MinBandwidthText. The buffer `text` must have at least 255 bytes.
 RM_API RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
 // Reads the state of the beacon if `set` is 0, and switches the beacon on or off if `set` is 1.
 RM_API RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);

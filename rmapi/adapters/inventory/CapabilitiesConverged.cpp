@@ -10,7 +10,6 @@ struct StatusWithoutCnaMgmt {
     RM_STATUS status;
 };
 
-// Calls an operation of the CRizCNAMgmt object of this process.
 template <typename Operation, typename... Arguments>
 static RM_STATUS callCnaMgmt(StatusWithoutCnaMgmt statusWithoutCnaMgmt, Operation operation, Arguments... arguments)
 {
@@ -18,8 +17,8 @@ static RM_STATUS callCnaMgmt(StatusWithoutCnaMgmt statusWithoutCnaMgmt, Operatio
     return cnaMgmt ? (cnaMgmt->*operation)(arguments...) : statusWithoutCnaMgmt.status;
 }
 
-// Counts the NIC and iSCSI functions. The function returns an error even if the count is correct, so callers ignore its
-// status.
+// Counts the NIC and iSCSI functions of converged adapters. Always returns an error, even if the count is correct, so
+// callers ignore the status.
 RM_STATUS RizGetCNABoardCount(uint32_t* count)
 {
     *count = 0;

@@ -108,7 +108,7 @@ uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     if (isMissingCommonCapability(facts, tag))
         return 0;
-    // A port has all other common capabilities, unless VALUES_BY_KIND contains another value for its kind.
+    // The port has the capability (1), unless VALUES_BY_KIND contains another value for ports of its kind.
     const auto* row = std::find_if(std::begin(VALUES_BY_KIND), std::end(VALUES_BY_KIND),
                                    [&](const auto& row) { return row.feature == tag; });
     const Kind kind = row == std::end(VALUES_BY_KIND) ? OTHER_KIND : findPortKind(facts);
@@ -134,7 +134,6 @@ static bool isPellixBlade(PortFacts& facts)
     return isPellixBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor);
 }
 
-// Returns true for adapters that are made for blade servers.
 static bool isAdapterForBladeServer(PortFacts& facts)
 {
     const PciIds& ids = facts.ids();
@@ -270,7 +269,7 @@ static constexpr struct {
      [](PortFacts& facts) { return isG6OrZevude(facts) && facts.acceptsCommand(CRM_QueryNVMeBootParamSupport); }},
 };
 
-// Evaluates the rule of a special capability. Returns 1 if the port has the capability, otherwise 0.
+// Evaluates the rule of a capability in SPECIAL_RULES. Returns 1 if the port has the capability, otherwise 0.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     const auto* rule = std::find_if(std::begin(SPECIAL_RULES), std::end(SPECIAL_RULES),

@@ -20,7 +20,7 @@ public:
     const PortVpd& vpd()
     {
         const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::GetOrReadVpd);
-        // If the adapter refuses to return its product data, Vpd() returns an empty record that is not cached.
+        // If the adapter refuses to return its product data, GetOrReadVpd() returns an empty record that is not cached.
         const bool isCached = &vpd == port.m_Vpd.getIfCached();
         m_isProvisional |= !isCached;
         return vpd;
@@ -39,7 +39,7 @@ public:
         return isSupported;
     }
 
-    // Returns RM_STATUS_OK if the result of the current rule is valid, otherwise the reason why data could not be read.
+    // Returns RM_STATUS_OK if all data for the current capability could be read, otherwise the reason of the failure.
     RM_STATUS failure() const { return m_failure; }
     // Returns false if the result of the current rule may be different at the next call, because something could not be
     // read or can still change.

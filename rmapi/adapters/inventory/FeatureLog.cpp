@@ -24,7 +24,7 @@ std::string getLogDirectory()
     return (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
 }
 
-// The inventory searches only the beginning of each line. The reason for this limit is not known.
+// Searches only the first `searchedLength` characters of each line in rm.conf.
 bool isFileLogEnabled(size_t searchedLength)
 {
     // The number is the flag TRACE_ADAPTER (Log.h). The option must be written exactly like this.
@@ -67,7 +67,6 @@ void HBAFeatureLogFile::writeHeader(const std::string& title)
     write(line + " " + title + " \n Run date: " + todayDate() + "\n" + line);
 }
 
-// Writes a line to the log.
 void HBAFeatureLogFile::entry(const std::string& text)
 {
     write(text + "\n");

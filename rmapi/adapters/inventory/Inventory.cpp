@@ -47,7 +47,6 @@ void discardInventoryAfterFork()
     gMainFeatureList.discardAfterFork();
 }
 
-// Calls RecreateLocksAfterFork() in each forked child.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (CRizFeatureList* inventory = gMainFeatureList.find())
         inventory->RecreateLocksAfterFork();

@@ -46,7 +46,7 @@ constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 // The parts of the vital product data (VPD) that the inventory uses.
 struct PortVpd {
     bool isPresent = false;
-    // The adapter is made for one server manufacturer ("Zov"). Then the VPD contain its vendor id, OEM_VENDOR_VG.
+    // True if the adapter is made for the server manufacturer "Zov". The VPD then contain the vendor id OEM_VENDOR_VG.
     bool isZov = false;
     std::string model;
     std::string v3Text;
@@ -84,7 +84,7 @@ struct HbaPort {
     // Reads the name of the port on its adapter. A value from 65 ('A') is the ASCII code of a letter. A smaller value
     // is a number, because no adapter has so many ports. -1 means that the port has no name.
     RM_STATUS ReadPortLetterOrNumber(int32_t& name) const;
-    // Reads the port number that users see. The number is -1 if the port has no such number.
+    // Reads the port number that programs show to users. The number is -1 if the port has no such number.
     RM_STATUS ReadDisplayedPortNumber(int32_t& number) const;
     // Returns the SLI mode of the port: 3 or 4.
     uint32_t SliMode() const;
@@ -96,9 +96,9 @@ struct HbaPort {
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
     // The value of each capability (index: its tag). An element contains NOT_STORED if the value is not known yet, or
-    // can change. For a tag that does not stand for any capability of Fibre Channel ports, the element always remains
-    // NOT_STORED. Callers must receive FEATURE_VALUE_UNNAMED for such a tag. NOT_STORED is the same number, so the
-    // element can be returned unchanged.
+    // can change. An element also contains NOT_STORED if its tag is not a capability of Fibre Channel ports. For such a
+    // tag, callers must receive FEATURE_VALUE_UNNAMED. Both constants are the same number, so these tags need no
+    // special case.
     static constexpr uint8_t NOT_STORED = FEATURE_VALUE_UNNAMED;
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;

@@ -44,7 +44,6 @@ static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& 
 
 // ---- Values
 
-// Returns true for capabilities that depend on the features of the driver.
 static bool dependsOnDriverFeatures(uint32_t tag)
 {
     constexpr uint32_t TAGS[] = {FEATURE_OAS_SUPPORTED,
@@ -138,8 +137,9 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         return RM_STATUS_ERROR_INVALID_ARG;
     InitFeatureList();
     const InventoryContents* contents = m_Contents.get();
+    // Only the thread that is building the inventory gets here without an inventory. All others wait for it.
     if (!contents)
-        return RM_STATUS_ERROR;  // this thread is building the inventory at the moment
+        return RM_STATUS_ERROR;
     // Some capabilities are properties of the host, and not of the port.
     if (copyHostFeature(*contents, tag, value))
         return RM_STATUS_OK;

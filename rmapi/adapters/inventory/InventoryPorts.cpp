@@ -110,8 +110,8 @@ static void readPcieLink(HbaPort& port)
 
 // ---- Names and numbers
 
-// Reads the port name that the port got in the factory. The region contains an address of 8 bytes. With the right first
-// byte, this address becomes the port name.
+// Reads the port name that the port got in the factory. The flash region REGION_FACTORY_ADDRESS_SLI4 contains an
+// address of 8 bytes. With the right first byte, this address becomes the port name.
 static void readDefaultPortName(HbaPort& port, HBAFeatureLogFile* log)
 {
     constexpr uint8_t PORT_NAME = 0x10;          // the first byte of a port name that contains an IEEE address
@@ -215,7 +215,7 @@ RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
     const auto names = m_pAdapter->GetOrReadPortNameCharacters();
     if (!names || position >= names->size())  // the names cannot be read, or there is none for this port
         return names.status;
-    // The adapter reports a letter, a digit, or 0 if the port has no name. Without a name, the port number is used.
+    // The adapter reports a letter, a digit, or 0. If it reports 0, the port number is used as the name.
     const uint8_t character = (*names)[position];
     if (isLetter(character))
         name = character;
@@ -293,7 +293,7 @@ static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board n
 static RM_STATUS readVpd(const HbaPort& port, PortVpd& vpd, bool& isRefused)
 {
     const RM_STATUS noResponse = checkVpdPresence(port.m_BoardNum, vpd.isPresent);
-    if (!noResponse && !vpd.isPresent)  // the adapter has no VPD
+    if (!noResponse && !vpd.isPresent)
         return RM_STATUS_OK;
     // If the driver cannot say whether an SLI-3 adapter has VPD, try to read them from the adapter itself, because they
     // decide which firmware the adapter accepts.
@@ -331,7 +331,7 @@ ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
     return {&NO_VPD};
 }
 
-// Reads the port number that users see.
+// Reads the port number that programs show to users.
 RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
 {
     // The number comes from the first of these sources that contains one: the name of an SLI-4 port, the VPD, and the
@@ -347,8 +347,8 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     }
     if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
-    // For an FCoE port, CRizCNAMgmt can have set m_PortName. It takes precedence over the physical number, even if the
-    // function returns an error because the physical number cannot be read.
+    // For an FCoE port, CRizCNAMgmt can have set m_PortName. This number takes precedence over the physical number. The
+    // caller receives it even if the physical number cannot be read, together with the error.
     const ReadResult<int32_t> physical = GetOrReadPhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;

@@ -67,7 +67,7 @@ static bool hasIdsAndLargeEnoughBuffers(const AdapterModelDesc& desc)
 }
 
 // Returns true if the texts of the row belong to this adapter. familyVendor is the PCI vendor id of the adapters of
-// this family. A row without an additional condition also accepts adapters with another vendor id.
+// this family. If row.matchesIds is ANY_BOARD, the row also accepts adapters with another vendor id.
 static bool describesAdapter(const ModelRow& row, uint32_t familyVendor, const AdapterModelDesc& desc)
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))

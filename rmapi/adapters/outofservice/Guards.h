@@ -144,7 +144,8 @@ public:
     ~LinkDiagnosticState() { end(); }
 
     // Enters the diagnostic state. After a failure, enter() leaves the state again, and end() does nothing. enter()
-    // never resets the port, because a port that does not support the diagnostic state is still in service.
+    // never resets the port: if the port does not support the diagnostic state, enter() fails, but the port is still in
+    // service.
     RM_STATUS enter();
     // The port remains in the diagnostic state, and marked as out of service. A later guard ends the state.
     void keepStateAfterGuard() { disableEnd(); }

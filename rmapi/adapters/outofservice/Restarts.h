@@ -25,7 +25,7 @@ constexpr int ONLINE_ATTEMPTS = 3;
 // library, or KDL_NOT_SUPPORTED if the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
-int returnAdapterToDriver(int board, int attempts = ONLINE_ATTEMPTS);  // returns the adapter to the driver
+int returnAdapterToDriver(int board, int attempts = ONLINE_ATTEMPTS);
 
 // Repeats the call until it returns the expected value, with short pauses. Returns the last result.
 int repeatUntilResultIs(int expected, const std::function<int()>& call, int attempts = ONLINE_ATTEMPTS);

@@ -16,10 +16,10 @@ namespace {
 struct Work {
     std::mutex mutex;
     std::condition_variable ended;
-    int count = 0;                       // number of UncutWork objects in this process
+    int count = 0;                       // number of UncutWork objects in this process, see UncutWork.h
     std::atomic<bool> isEnding = false;  // the process or the library is ending, so no new work may begin
-    // The process to which the count belongs, as the result of getForkDepth(). A forked child has another fork depth
-    // than its parent, and must not wait for the work of its parent.
+    // The fork depth of the process to which the count belongs, see getForkDepth(). A forked child has another fork
+    // depth than its parent, and must not wait for the work of its parent.
     std::atomic<unsigned> process = 0;
 
     bool belongsToThisProcess() const { return process == getForkDepth(); }
@@ -53,8 +53,8 @@ sigset_t blockTerminationSignals()
 // receive the signals that request a process to end.
 UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
-    // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
-    // So exit() waits for the work before it destroys the objects that the work needs.
+    // exit() calls the registered functions in reverse order. forbidNewWorkAndWaitForRunningWork() is registered when
+    // the first work begins. So exit() waits for the work before it destroys the objects that the work needs.
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWaitForRunningWork);
     Work& work = getUninterruptibleWorkState();
     const std::lock_guard lock(work.mutex);
@@ -77,7 +77,7 @@ UncutWork::~UncutWork()
         --gCountOfThisThread;
     }
     work.ended.notify_all();  // exit() may be waiting for this work
-    // This thread receives the signals again that request a process to end.
+    // From now on, this thread again receives the signals that request a process to end.
     pthread_sigmask(SIG_SETMASK, &m_previousSignalMask, nullptr);
 }
 

@@ -9,7 +9,8 @@
 //     if (!uncut)
 //         return RM_STATUS_ERROR_HBA_BUSY;
 //
-// Guards of ports do not need this protection: the next holder of the port brings the port back (see Guards.h).
+// Guards, which take a port out of service, do not need this protection: if the process dies, the next holder of the
+// port brings the port back into service (see Guards.h).
 #pragma once
 
 #include <csignal>

@@ -105,7 +105,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
         const std::string description = release->empty() ? "" : file.describe(*release);
         if (description.size() <= file.maxLength)
             snprintf(text, size, "%s", description.c_str());
-        return release->empty() ? FAILURE : SUCCESS;  // the text is empty if the file is empty or unreadable
+        return release->empty() ? FAILURE : SUCCESS;  // `release` is empty if the file is empty or unreadable
     }
     snprintf(text, size, "%s", "");
     return FAILURE;
@@ -131,7 +131,7 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
             append(distribution);
         // The parts have a fixed order. If there is no space for the type of the machine, the text ends before it, even
-        // if there is space for a shorter release.
+        // if there is space for the release of the kernel, which can be shorter.
         if (append(kernel.machine))
             append(kernel.release);
     }

@@ -1,5 +1,5 @@
-// Reads data of a port that the HBA API does not have, for example firmware versions, additional counters, and the
-// state of the link.
+// Reads data that the HBA API does not return, for example the firmware versions of a port, additional counters, and
+// the state of the link.
 #pragma once
 
 #include <string>

@@ -142,7 +142,7 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
 
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes)
 {
-    // The traces of the semaphore contain the name of buildPortAttributes() (AttributeBlocks.h), whoever the caller is.
+    // In the traces of the semaphore, all callers of readPortAttributes() appear under this name.
     static constexpr char CALLER_IN_TRACES[] = "buildPortAttributes";
     HbaApiPort api(port, CALLER_IN_TRACES);
     if (const RM_STATUS failed = api.status())

@@ -29,7 +29,7 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
         enum { CURRENT = 5, CRITICAL = 6, WARNING = 7, FAN_ON = 8, FAN_OFF = 9 };  // 32-bit words of the reply
         const uint32_t current = mailbox.word(CURRENT);
         const uint32_t critical = mailbox.word(CRITICAL), warning = mailbox.word(WARNING);
-        // The result contains one byte for each of these temperatures. The lowest byte is the current temperature.
+        // *temperature contains one byte for each of these temperatures. The lowest byte is the current temperature.
         *temperature = (warning & 0xFF) << 16 | (critical & 0xFF) << 8 | (current & 0xFF);
         trace(TRACE_ADAPTER, "[GetBoardTemp]Board(%d) temp=0x%x (temp=%d,wrn=%d,cri=%d,fon=%d,foff=%d)\n", board,
               *temperature, current, warning, critical, mailbox.word(FAN_ON), mailbox.word(FAN_OFF));

@@ -72,8 +72,8 @@ RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
 
 // ---- The table of addresses
 
-// Adds the IP address of a host to the table of this process. `address` receives a short form, which other functions
-// accept.
+// Adds an IP address to the table of this process. `address` receives an HBA_NAME that stands for the IP address. Pass
+// it to other functions as `host`.
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
     return IPAddrTbl_AddIpAddress(address, info);

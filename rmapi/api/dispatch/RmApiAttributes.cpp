@@ -93,8 +93,8 @@ RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_Attribut
     return Call(host, port, block).runLocalOrRemote(NOT_FOR_LOCAL_PORTS, RRM_SetServerAttributes);
 }
 
-// RM_GetHBAAttributes2(), RM_GetPortAttributes2() and RM_GetPortStatistics2() send a request to the fabric, which can
-// only be about a remote port. They refuse a local port with the same status as an invalid name.
+// RM_GetHBAAttributes2(), RM_GetPortAttributes2() and RM_GetPortStatistics2() are not supported. They return this
+// status for a local port, and RM_STATUS_ERROR_NOT_SUPPORTED for a remote port.
 static constexpr RM_STATUS LOCAL_PORT_REFUSED = RM_STATUS_ERROR_INVALID_WWN;
 
 // Not supported: RRM_GetHBAAttributes2() returns an error, too. RM_GetHBAAttributes() replaces this function.
@@ -123,8 +123,8 @@ RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_
 
 // ---- Functions without effect
 
-// Creates nothing, although its name says so. A software resource is a firmware file in a repository, and
-// RM_SendHBAFileA() creates this file.
+// Does nothing, despite its name. A software resource is a firmware file in a repository, and RM_SendHBAFileA() creates
+// this file.
 RM_STATUS CreateSoftwareResource()
 {
     return RM_STATUS_OK;

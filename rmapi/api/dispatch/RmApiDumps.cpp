@@ -204,12 +204,13 @@ RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 // Writes the failure-analysis data (FAT) of all converged adapters of this host into the dump directory.
 RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
 {
-    // There is no such request to a remote host. So write the dump of this host, unless `host` is a CIM host.
+    // Agents have no request for this dump. So write the dump of this host, even if `host` is a remote host with an
+    // agent.
     return isCimHost(host) ? CIM_RetrieveFATDump(host) : LRM_RetrieveFATDump();
 }
 
 // Like RM_RetrieveFATDump(), but writes the failure-analysis data (FAT) of only one converged adapter, which must
-// belong to this host. There is no such request to a remote host.
+// belong to this host. Agents have no request for this dump.
 RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 {
     return dispatchByPort(
@@ -295,7 +296,7 @@ RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EV
                              CIM_Set_BC_EventLogConfigDataModule);
 }
 
-// Sets which messages all modules of a converged adapter's firmware log. The firmware can write its log to four
+// Sets the log level for all modules of a converged adapter's firmware. The firmware can write its log to four
 // destinations: `uart`, `ram`, `nvram` and `tftp`. Pass 1 for each destination that gets the new `level`, and 0 for the
 // others.
 RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,

@@ -29,12 +29,12 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For a CIM host,
-    // checkPortFirst ends the verification with a failure, because CIM hosts are not supported.
+    // verifyFirmware() reads the properties of the port with readFeature and readAttributes (see PortQueries). For a
+    // CIM host, checkPortFirst ends the verification with a failure, because CIM hosts are not supported.
     //
-    // For older adapters, verifyFirmware() calls RM_GetSra(), which reads from the file for which adapters it was
-    // built. sraFailureTrace is written to the trace if this call fails. Converged adapters use firmware files of
-    // another format, so there is a separate check for them.
+    // For older adapters, verifyFirmware() calls RM_GetSra(), which reads what the file contains. sraFailureTrace is
+    // written to the trace if this call fails. Converged adapters use firmware files of another format, so there is a
+    // separate check for them.
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
@@ -185,7 +185,7 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
         before = readFirmwareVersions(host, port);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
-        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);  // returns a failure at once
+        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);  // does not wait after a failure
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
     bool isWritten = false;  // whether a new version has shown that the firmware is in flash
     for (;;) {
@@ -256,7 +256,8 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 // Like RM_DownloadFirmwareA(), but does not wait after the download until the adapter replies again.
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
-    // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
+    // For a local port, this host must find the firmware file. A remote host only needs the name of the file in its
+    // repository.
     std::string name;
     const auto buildName = isLocalPort(port) ? buildLocalFileName : buildFileNameInRepository;
     if (const RM_STATUS failure = buildName(path, name))
@@ -267,7 +268,8 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
 // Downloads firmware to the FCoE chip of an adapter, and does not wait until the chip has restarted.
 RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
-    // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
+    // For a local port, this host must find the firmware file. A remote host only needs the name of the file in its
+    // repository.
     const bool isLocal = isLocalPort(port);
     std::string name;
     if (const RM_STATUS failure = isLocal ? buildFirmwareFilePath(path, name) : buildFileNameInRepository(path, name))

@@ -31,8 +31,8 @@ RM_STATUS RM_InitLib()
     // read them.
     if (!readInstallDirectories(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
-    // SM_Init() reads whether secure management is enabled. If so, users other than root can start the library.
-    // The start continues after a failure in `status`, and RM_InitLib() returns this failure at the end.
+    // SM_Init() reads whether secure management is enabled. If so, users other than root can start the library. If
+    // SM_Init() fails, the start continues, and RM_InitLib() returns the failure at the end.
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;
@@ -50,7 +50,8 @@ RM_STATUS RM_InitLib()
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
     openLog();
     OOB_RizOBTcpSockInit();
-    // The script converts /etc/hba.conf, from which the HBA API reads the path of the vendor library.
+    // The script prepares /etc/hba.conf, from which the HBA API reads the path of the vendor library (see
+    // docs/installing.md).
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
     if (!loadHbaApiAndFindAdapters(__func__))
         status = RM_STATUS_ERROR;

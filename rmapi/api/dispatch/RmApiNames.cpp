@@ -46,7 +46,7 @@ RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uin
 // ---- Names in the fabric
 
 // Reads the name that a node has registered with the fabric. RRM_GetSymbolicNodeName() sends the request to the fabric
-// through a port of this host. So it works for any node, and no LRM_ or CIM_ function is necessary.
+// through a port of this host. So it works for the nodes of all hosts.
 RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256])
 {
     return name ? RRM_GetSymbolicNodeName(host, node, name) : RM_STATUS_ERROR_NULL_BUFFER;

@@ -100,9 +100,9 @@ static void waitForLink(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>& s
     }
 }
 
-// Finds out whether a request to enable or disable a port was successful, after its reply was lost. If the port does
-// not have the new setting, the request itself was lost. Then this function returns `status`, the result of the
-// request.
+// Finds out whether a request to enable or disable a port was successful, although its reply did not arrive. `status`
+// is the failure that the request has returned, for example a timeout. If the port does not have the new setting, this
+// function returns `status`.
 static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
                                                   RM_STATUS status)
 {

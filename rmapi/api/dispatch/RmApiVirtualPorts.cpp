@@ -4,7 +4,6 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
 
-// Creates a virtual port.
 RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return Call(host, port, attributes, name).requireNonNull(attributes).runLocalOrRemote(LRM_VPCreate, RRM_VPCreate);
@@ -22,13 +21,11 @@ RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_
     return Call(host, port, wwpn, wwnn).runLocalOrRemote(LRM_VPAutoGenGetNext, RRM_VPAutoGenGetNext);
 }
 
-// Deletes a virtual port.
 RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 {
     return Call(host, port, virtualPort).runLocalOrRemote(LRM_VPDelete, RRM_VPDelete);
 }
 
-// Lists the virtual ports of a port.
 RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 {
     return Call(host, port, list).requireNonNull(list).runLocalRemoteOrCim(LRM_VPList, RRM_VPList, CIM_VPList);

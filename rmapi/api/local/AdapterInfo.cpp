@@ -61,8 +61,6 @@ struct ProtocolFlags {
 // Returns the flags for the protocol of a port. Returns no flags if the protocol is unknown.
 static ProtocolFlags findProtocolFlags(const AttributeValues& block)
 {
-    // Each row contains the type of a port, its flags if it belongs to this host, and its flags if it was discovered in
-    // the fabric.
     static constexpr ProtocolFlags FLAGS[] = {
         {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
         {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},

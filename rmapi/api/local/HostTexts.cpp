@@ -3,7 +3,6 @@
 #include "RmHost.h"
 #include "common/HostAddress.h"
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

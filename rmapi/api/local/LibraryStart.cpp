@@ -50,8 +50,8 @@ LibraryChange::LibraryChange(int32_t& useCount)
     // This process itself may be such a child.
     if (gWasForkedDuringChange) {
         gWasForkedDuringChange = false;
-        // Threads of the parent process may have been changing two lists during fork(): the work that must not be
-        // interrupted, such as downloads, and the board map. So this process needs new lists.
+        // During fork(), threads of the parent process may have been changing two lists: the board map, and the list of
+        // work that must not be interrupted, such as downloads. So this process needs new lists.
         UncutWork::discardAfterFork();
         discardBoardMapAfterFork();
     }
@@ -71,7 +71,7 @@ static bool readPathFromSettings(const char* callerName, RM_STATUS (*read)(char*
                                  char (&path)[256])
 {
     char newPath[sizeof path];
-    strcpy(newPath, path);  // because getRepository() does not change the path if the root file system is read-only
+    strcpy(newPath, path);  // if `read` is getRepository(), it can leave the path unchanged
     if (read(newPath) != RM_STATUS_OK) {
         rm_printf("\n%s: Error calling %s", callerName, readName);
         return false;

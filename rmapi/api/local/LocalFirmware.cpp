@@ -75,8 +75,9 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content)
 // Creates the directory of the repository if it does not exist. Returns false if this fails, or if the path leads
 // through a foreign link: a symbolic link that belongs neither to root nor to the caller (see FilesLinks.h).
 //
-// The management groups must be able to write to the repository. But the umask of the process can remove this
-// permission from a new directory. So the function sets the mode again after it has created the directory.
+// Members of the management groups are not root, but must be able to write to the repository. The umask of the process
+// can remove this permission from a new directory. So the function sets the mode again after it has created the
+// directory.
 static bool createRepository()
 {
     constexpr mode_t MODE = 0770;
@@ -123,7 +124,7 @@ RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path)
 {
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // The name in this text is wrong, but the texts of the log must stay.
+    // The name in this text is wrong, but the texts in the log must not change.
     trace(TRACE_ADAPTER, "[RM_LocalDownloadFirmwareW] Filename: '%s'\n", path);
     if (RizGetBoardNumber(&port) < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;

@@ -115,7 +115,7 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     fillLocalPortInfoFromAttributes(block, version, port, info);
     const bool isFamilyKnown = block.findNumber32(FamilyCode).has_value();
     if (!isFamilyKnown)
-        return RM_STATUS_ERROR;  // without its family, the description lacks the type of the adapter
+        return RM_STATUS_ERROR;  // the type of the adapter depends on its family
     // Versions 1 and 2 have no flags, and only Fibre Channel ports can have the flag for NVMe.
     if (version < INFO_V3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;

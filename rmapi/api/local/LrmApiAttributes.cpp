@@ -36,8 +36,8 @@ static RM_STATUS keepLowestByteOfStatus(RM_STATUS status)
     return uint8_t(status);
 }
 
-// Replaces every failure by RM_STATUS_ERROR, the only failure that the public headers describe for these functions. A
-// status whose lowest byte is 0 counts as success, as it does for a remote port.
+// Replaces every failure by RM_STATUS_ERROR. The functions that call this one promise no other failure in the public
+// headers. A status whose lowest byte is 0 counts as success, as it does for a remote port.
 static RM_STATUS convertStatusToOkOrError(RM_STATUS status)
 {
     return keepLowestByteOfStatus(status) ? RM_STATUS_ERROR : RM_STATUS_OK;

@@ -25,9 +25,9 @@ RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 
 // ---- DCB and FIP
 
-// Calls call(board, record), which accesses the FCoE chip on the adapter of this port. Only some Fibre Channel adapters
-// have this chip. So the function returns RM_STATUS_ERROR_INVALID_HANDLE for ports of other hosts, and for board
-// numbers from MAX_BOARDS on, which belong to NIC and iSCSI functions.
+// Calls call(board, record), which accesses the FCoE chip on the adapter of this port. Returns
+// RM_STATUS_ERROR_INVALID_HANDLE for ports of other hosts, and for board numbers from MAX_BOARDS on. These numbers
+// belong to NIC and iSCSI ports, whose adapters have no FCoE chip.
 template <typename Record, typename Call>
 static RM_STATUS callFcoeChipFunction(const HBA_NAME& port, Record* record, Call call)
 {
@@ -58,13 +58,13 @@ RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups)
     return callFcoeChipFunction(port, groups, CRM_SetEtsPgInfo);
 }
 
-// Reads with which settings the port searches for FCoE forwarders (FIP).
+// Reads the settings of FIP, the protocol with which the port searches for FCoE forwarders.
 RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     return callFcoeChipFunction(port, params, CRM_GetFcoeFipParams);
 }
 
-// Changes the settings with which the port searches for FCoE forwarders (FIP).
+// Changes the settings of FIP, the protocol with which the port searches for FCoE forwarders.
 RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
     return callFcoeChipFunction(port, params, [](int board, const RM_CHIP_FIP_PARAMS* constantParams) {

@@ -34,7 +34,7 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
         _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
 
     // If the read has failed, read the first version of the record instead, and copy its registers. For NIC and iSCSI
-    // functions, this would fail, too. readOlderRegistersOnFailure() calls the next two functions only after a failure.
+    // ports, this would fail, too. readOlderRegistersOnFailure() calls these two lambdas only after a failure.
     const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
     const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
     return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);

@@ -55,8 +55,8 @@ constexpr struct {
 // Ends a state in which a killed process has left the port. `state` is a row of the table STATES. Returns true if the
 // port is back in service.
 //
-// The mark of a state can be out of date. For example, the driver may have been loaded again, and may have given the
-// board number to another port. Therefore the function is careful:
+// The mark on the port, which names this state, can be out of date. For example, the driver may have been loaded again,
+// and may have given the board number to another port. Therefore the function is careful:
 // - It does not change a port that is online, or whose state cannot be read.
 // - It resets a port only if the link is down. During a link test, some drivers report a link that is down as
 //   HBA_PORTSTATE_DIAGNOSTICS.

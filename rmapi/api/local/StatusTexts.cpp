@@ -15,7 +15,6 @@ struct StatusText {
 static constexpr StatusText RM_Status_Str[] = {RM_STATUS_TABLE(STATUS_TEXT)};
 #undef STATUS_TEXT
 
-// Copies the text of a status code into the buffer.
 RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size)
 {
     if (!text || size == 0)

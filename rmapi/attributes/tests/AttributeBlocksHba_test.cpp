@@ -242,7 +242,7 @@ TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
     constexpr uint32_t DISABLED = 0, ENABLED = 1, NOT_SUPPORTED = 0xFFFFFFFF;  // states of secure firmware
     constexpr uint32_t CELSIUS = 57, CELSIUS_MASK = 0xFF;  // the other bits of the temperature are its thresholds
     constexpr bool NOT_OVERHEATED = false;
-    // The simulated ZEVUDE_PLUS adapter runs only secure firmware from the beginning.
+    // The simulated ZEVUDE_PLUS adapter runs only secure firmware. This is its initial setting.
     sim::Port& newest = port(ZEVUDE_PLUS);
     sim::setTemperature(newest, CELSIUS, NOT_OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, newest);
@@ -320,9 +320,9 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
 {
-    // The blocks of these two adapters end early: the library has no model name for the family DRAXIL, and DIREZOV_G5
-    // is too hot. The library must nevertheless find the version and the type of the driver, because it needs them for
-    // the driver parameters.
+    // The library has no model name for the family DRAXIL, and DIREZOV_G5 is too hot. In both cases,
+    // buildHbaAttributes() fails before the block is complete. The library must nevertheless find the version and the
+    // type of the driver, because it needs them for the driver parameters.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int HOT = 105;  // degrees Celsius
@@ -378,9 +378,9 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 
 TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
-    // The HBA API can report that its data are stale. The builder then reads them a second time. If they are still
-    // stale, the builder accepts them from HBA_GetAdapterPortAttributes(), but not from HBA_GetAdapterAttributes().
-    // After another error, the builder does not try again.
+    // The HBA API can report that its data are stale. buildHbaAttributes() then reads them a second time. If they are
+    // still stale, the function accepts them from HBA_GetAdapterPortAttributes(), but not from
+    // HBA_GetAdapterAttributes(). After any error other than stale data, the function does not try again.
     constexpr uint16_t UNCHANGED = 0xAAAA;  // the used size before the call; a builder that fails does not change it
     const uint16_t wholeSize = buildBlock(buildHbaAttributes, port(DIREZOV_G5)).usedSize;
     const struct {

@@ -7,10 +7,10 @@
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
-    static constexpr uint16_t COUNT_SIZE = 4, ENTRY_SIZE = 8;  // in the block that contains only the port state
+    static constexpr uint16_t COUNT_SIZE = 4, ENTRY_SIZE = 8;  // in the block that buildState() builds
 
-    // Builds the block that contains only the state. RizCNAGetPortState() receives the size of the entries, without
-    // their count.
+    // Builds the attribute block that contains only the state of a port. The size that RizCNAGetPortState() receives
+    // does not include the 4 bytes of the count.
     static Block buildState(const sim::Port& port, uint16_t entriesSize = 2 * ENTRY_SIZE)
     {
         return Block(COUNT_SIZE + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
@@ -115,7 +115,8 @@ TEST_F(PortAttributes, StateCanBeReadAlone)
     EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE).status, RM_STATUS_OK);
     EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE - 1).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
-    // This program has no data of converged adapters. So the state of an FCoE function is unknown.
+    // Without the management service, there are no data of converged adapters. So the state of an FCoE function is
+    // unknown.
     EXPECT_EQ(buildState(port(DIREZOV_FCOE)).tags(), Tags{});
     EXPECT_EQ(buildState(port(DIREZOV_FCOE)).status, RM_STATUS_ERROR);
 }
@@ -159,8 +160,8 @@ TEST_F(PortAttributes, BlockHasNoForcedSpeedIfTheSpeedIsUnknown)
 
 TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 {
-    // The HBA API reports no supported speeds for this port, although users can set its speed. This means that the port
-    // has not negotiated a speed.
+    // The HBA API reports no supported speeds for this port, and the adapter reports the value NOT_NEGOTIATED. Then the
+    // block must contain this value.
     sim::Port& port = this->port(DIREZOV_G5);
     constexpr uint32_t NO_SUPPORTED_SPEEDS = 0;
     port->speed = NO_SUPPORTED_SPEEDS;
@@ -170,8 +171,8 @@ TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 
 TEST_F(PortAttributes, StaleDataAreOnlyUsedIfTheyContainThePortName)
 {
-    // The HBA API reports twice that its data are stale. With the first fault, it returns the data nevertheless. With
-    // the second fault, it returns nothing, so the port name is missing.
+    // With both faults, the HBA API reports twice that its data are stale. With `staleData`, it returns the data
+    // nevertheless. With `noData`, it returns nothing, so the port name is missing.
     sim::Port& port = this->port(DIREZOV_G5);
     const sim::Fault staleData{.call = "HBA_GetAdapterPortAttributes",
                                .times = 2,

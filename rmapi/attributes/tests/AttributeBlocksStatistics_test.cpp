@@ -138,9 +138,9 @@ TEST_F(PortStatistics, BlockContainsEachCounterWithTheRightTag)
     for (const auto& [tag, value] : fromTheHbaApi)
         EXPECT_EQ(block.number(tag), uint64_t(value)) << getAttributeName(tag);
 
-    // The adapter reports most of the other counters, in its replies to two commands. The table below contains the
-    // offset of each counter in the reply. Only LinkTransitions comes from the driver, which counts the changes of the
-    // link.
+    // Most counters that the HBA API does not have come from the adapter, in its replies to two commands. The table
+    // below contains the offset of each counter in the reply. Only LinkTransitions comes from the driver, which counts
+    // the changes of the link.
     constexpr int KEEP_COUNTERS = 0;
     uint8_t status[48], link[92];
     ASSERT_EQ(ReadStatus(port->board, status, KEEP_COUNTERS), 0);
@@ -166,7 +166,7 @@ TEST_F(PortStatistics, BlockContainsEachCounterWithTheRightTag)
 TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
 {
     // A kilobyte has 256 words of 4 bytes. Negative values mean that the driver does not count the words.
-    constexpr uint16_t TX_KILOBYTES = 10;  // the tag in version 2
+    constexpr uint16_t TX_KILOBYTES = 10;  // the tag in version 2 of the block
     constexpr int64_t LARGEST_POWER_OF_2 = int64_t(1) << 62;
     const struct {
         int64_t words, kilobytes;
@@ -181,7 +181,6 @@ TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
 
 TEST_F(PortStatistics, BlockContainsTheRegistersOfForwardErrorCorrection)
 {
-    // Read the registers from the adapter, and compare them with the block.
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80, REGISTER_SIZE = 4;  // in the reply of the adapter
     constexpr int KEEP_REGISTERS = 0;  // the adapter does not clear the registers

@@ -34,8 +34,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     const sim::Port &slow = port(DIREZOV_G5), &quick = port(ZEVUDE);
     buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
 
-    // A thread builds a block. `command` lets the first command pass, and blocks the second one. At this point, the
-    // builder no longer needs the HBA API, which all adapters share.
+    // A thread reads the slow adapter. `command` lets its first mailbox command pass, and holds the second one. When
+    // the second command is sent, the thread no longer needs the HBA API, which all adapters share.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
@@ -44,8 +44,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     });
     command.waitUntilCallIsMade();
 
-    // While this command is waiting, all blocks of the quick adapter are built. This thread locks the simulated slow
-    // adapter. Only other threads wait for this lock: otherReader would hang if it sent a command to the slow adapter.
+    // While this command is waiting, all blocks of the quick adapter are built. adapterLock locks the simulated slow
+    // adapter: if otherReader sent a command to this adapter, otherReader would hang.
     {
         std::lock_guard adapterLock(slow);
         std::thread otherReader([&] {

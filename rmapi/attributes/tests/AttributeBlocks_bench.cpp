@@ -43,7 +43,7 @@ static auto callOriginalAndMeasureTime(const char* name, Arguments... arguments)
 {
     static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     if (isCallMeasured)
-        return original(arguments...);  // the measured call has called this function
+        return original(arguments...);  // an inner call: the time of the outer call includes its time
     const LibraryTimer timer;
     return original(arguments...);
 }
@@ -151,7 +151,7 @@ static void measureBlock(benchmark::State& state, Reader reader)
     for (auto _ : state)
         if (!readBlock(reader, FIRST_ADAPTER))
             state.SkipWithError("the block cannot be read");
-    // The rest of the time is that of this library itself.
+    // The own time is the time that is not spent in the driver library or the HBA API.
     const Microseconds totalTime = Clock::now() - start, ownTime = totalTime - otherLibrariesTime;
     state.counters["own us"] = {ownTime.count(), benchmark::Counter::kAvgIterations};
     state.counters["own per mille"] = 1000 * ownTime / totalTime;

@@ -18,8 +18,8 @@
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
-// Calls buildPortStatistics2(), which has one more parameter than the other functions that build a block. So the table
-// of these functions below can contain this function.
+// Calls buildPortStatistics2(), which has one more parameter than the other functions that build a block. The table
+// below needs functions with the same parameters.
 static RM_STATUS buildStatisticsVersion2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                          uint16_t size)
 {
@@ -72,8 +72,8 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
     // values that this call reads, and must not contain wrong values. Only these three attributes remain in the block,
     // with a value that means "unknown".
     //
-    // If a builder makes the same call more than six times, the test does not repeat the block for each of these calls,
-    // but only for some of them. This saves time (see maxSimilarCalls in Sweep.h).
+    // If a builder makes the same call more than six times, the test lets only some of these calls fail. This saves
+    // time (see maxSimilarCalls in Sweep.h).
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;

@@ -163,7 +163,7 @@ TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), USE_RM_GET_VPD);
     EXPECT_EQ(vpd.status, RM_STATUS_OK);
-    // The result has an entry for the identifier and an entry for the keyword.
+    // The converted data have an entry for the identifier "A", and an entry for the keyword with its 20 bytes.
     constexpr uint32_t IDENTIFIER_ENTRY = ENTRY_HEADER + 1, KEYWORD_ENTRY = ENTRY_HEADER + 3 * KEYWORD_SIZE;
     EXPECT_EQ(vpd.length, IDENTIFIER_ENTRY + KEYWORD_ENTRY);
 }

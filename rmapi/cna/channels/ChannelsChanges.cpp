@@ -44,8 +44,8 @@ namespace {
 struct Channel {
     size_t index;
     int32_t tag;
-    const RM_CHANNEL_ENTRY& wanted;  // the settings that the caller wants
-    MalChannelInfo present;          // the settings that the channel has before the current step
+    const RM_CHANNEL_ENTRY& wanted;
+    MalChannelInfo present;  // the settings that the channel has before the current step
 
     RM_STATUS setLink(MalState state) const { return MAL_SetChannelMgmtLogicalLinkState(tag, state); }
     RM_STATUS setBandwidth(int32_t minimum, int32_t maximum) const
@@ -126,8 +126,8 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
     constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};  // the protocol of these channels cannot change in the mode NPAR
     if (m_configuredMode == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
         return RM_STATUS_OK;
-    // The protocol RoCE has no `channelWord`, because it cannot be selected for a channel. The channel then keeps its
-    // protocol.
+    // RoCE has no `channelWord`, because it cannot be selected for a channel. If the caller wants RoCE, the channel
+    // keeps its present protocol.
     for (const Protocol& protocol : protocols())
         if (protocol.channelType == channel.wanted.functionType && *protocol.channelWord)
             return MAL_SetChannelMgmtPortType(channel.tag, protocol.channelWord);
@@ -177,8 +177,7 @@ RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
 {
     const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
     const bool isNic = protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE;
-    // The VLAN of a storage function cannot be changed. But as for a NIC function, the link of a used channel must be
-    // enabled after this step.
+    // The VLAN of a storage function cannot be changed. So only enable the link if the channel is in use.
     if (!isNic)
         return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
     if (const RM_STATUS failed = writeNicVlanId(channel))
@@ -186,8 +185,8 @@ RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
     return channel.isInUse() && isNewVlanId(channel) ? activateNicVlanId(channel) : RM_STATUS_OK;
 }
 
-// Writes the inner VLAN id or the LPVID of a NIC function. The service has one property for both ids, so this function
-// writes only the inner VLAN id if the caller wants to change both.
+// Writes the inner VLAN id or the LPVID of a NIC channel. The service has one property for both ids. If the caller
+// wants to change both, only the inner VLAN id is written.
 RM_STATUS ChannelChange::writeNicVlanId(const Channel& channel) const
 {
     if (isChangeRequested(CHANNEL_INNER_VLAN))

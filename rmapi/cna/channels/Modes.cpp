@@ -4,13 +4,11 @@
 
 #include "rmapi/cna/mal/MalTexts.h"
 
-// Returns true if `text` begins with `start`. The comparison ignores upper and lower case.
 static bool beginsWithIgnoringCase(std::string_view text, std::string_view start)
 {
     return equalsAnyIgnoringCase(text.substr(0, start.size()), {start});
 }
 
-// Returns the first row for which `matches` returns true, or `defaultRow` if there is no such row.
 template <typename Row, typename Matches>
 static const Row& findRowOrDefault(std::span<const Row> rows, const Row& defaultRow, Matches matches)
 {
@@ -73,8 +71,8 @@ std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
 
 // ---- Protocols
 
-// Each row consists of the code, the name, the channelWord, the profileWord, the availableWord, the availableFlag and
-// the channelType.
+// Modes.h explains the members of each row: code, name, channelWord, profileWord, availableWord, availableFlag and
+// channelType.
 static constexpr Protocol PROTOCOLS[] = {
     {PROTOCOL_NIC, "NIC", "NIC", "NIC", "NIC", FUNCTION_NIC_AVAILABLE, CHANNEL_NIC},
     {PROTOCOL_ROCE, "NIC+RoCE", "", "ROCE", "RoCE", FUNCTION_ROCE_AVAILABLE, CHANNEL_ROCE},
@@ -110,7 +108,6 @@ RM_FunctionProtocol parseProtocolMatchingCase(std::string_view text)
 
 const Protocol& findProtocolByChannelType(std::string_view type)
 {
-    // `type` can be only the start of a protocol's name. It then stands for the first protocol with this start.
     return findRowOrDefault(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) {
         return !type.empty() && beginsWithIgnoringCase(protocol.name, type);
     });

@@ -21,19 +21,20 @@ struct ChannelMode {
 };
 
 std::span<const ChannelMode> channelModes();
-// The next three functions return a mode with the code CHANNEL_MODE_NONE and empty words if they find nothing.
+// If the mode is unknown, the next three functions return a mode with the code CHANNEL_MODE_NONE and empty texts.
 const ChannelMode& findModeByCode(int32_t code);
 const ChannelMode& findModeByName(std::string_view text);
 // Finds the mode whose name is at the start of the text. Other text can follow the name.
 const ChannelMode& findModeAtStartOf(std::string_view text);
-// Parses a list of modes that are separated by commas. Skips unknown modes, and modes that have no `availableBit`.
+// Parses a list of modes that are separated by commas. Skips unknown modes, and modes without an `availableBit`,
+// because the public API cannot report them as available.
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list);
 
 struct Protocol {
     RM_FunctionProtocol code;
     const char* name;           // the word that the service returns
     const char* channelWord;    // the word that selects the protocol for a channel; empty if this is not possible
-    const char* profileWord;    // the word that selects the protocol for a function of a profile
+    const char* profileWord;    // the word that selects the protocol for a PCI function in a profile
     const char* availableWord;  // the word that the property "AvailableProtocols" contains if the protocol is available
     uint8_t availableFlag;      // the RM_CnaFunctionFlag that reports the protocol as available
     uint32_t channelType;       // the RM_ChannelFunctionType of a channel with this protocol
@@ -41,7 +42,7 @@ struct Protocol {
 
 // Returns all protocols except PROTOCOL_NONE.
 std::span<const Protocol> protocols();
-// Returns a protocol with the code PROTOCOL_NONE and empty words if the code is unknown.
+// Returns a protocol with the code PROTOCOL_NONE and empty texts if the code is unknown.
 const Protocol& findProtocolByCode(uint32_t code);
 // Returns the protocol with this name, or PROTOCOL_NONE if the name is unknown. The comparison ignores upper and lower
 // case.

@@ -160,8 +160,10 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
+    // After a failed read, `info->count` is still the number that the caller has passed. If it is 0, the caller does
+    // not learn the status of the failed read.
     if (info->count == 0)
-        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;  // also after a failed read, if the caller has passed this count
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return status;
 }
 

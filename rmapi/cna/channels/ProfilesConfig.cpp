@@ -106,8 +106,8 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     function.protocol = parseProtocolIgnoringCase(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
-    // The flags of a profile say whether all ports use SR-IOV, or only some of them. Only the first function of each
-    // port counts for this. The function read() sets the flags after all ports have been read.
+    // The flags of a profile say whether all ports use SR-IOV, or only some of them. Only the first PCI function of
+    // each port counts for these flags. ProfileReader::read() sets them after all ports have been read.
     if (isFirstOfPort && function.protocol == PROTOCOL_NIC) {
         m_hasSriovPort |= hasSriov;
         m_hasNonSriovPort |= !hasSriov;
@@ -139,8 +139,8 @@ RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_
     return RM_STATUS_OK;
 }
 
-// Returns true if a function of the profile can be disabled. Without channels, no function can be disabled. With
-// channels, all functions can be disabled except
+// Returns true if a PCI function of the profile can be disabled. If the adapter offers no channel modes, no function
+// can be disabled. Otherwise all functions can be disabled except
 // - the first function of the first port;
 // - in the mode NPAR, the first function of each port.
 bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) const
@@ -168,8 +168,8 @@ void ProfileReader::copyChannelModeToAllPorts()
 
 static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
-    // A PF is a physical function: a PCI function of the adapter that is not virtual. `MaxNICPFCount` is not used, but
-    // the call also fails if it cannot be read.
+    // A PF is a physical function: a PCI function of the adapter that is not virtual. `MaxNICPFCount` is not used. It
+    // is only read because a missing property must be reported as a failure.
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
     } limits{};
@@ -183,8 +183,8 @@ static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_
     config.MaxiSCSIPFCount = uint32_t(iscsi);
     if (storage > 0)
         config.capabilities |= CONFIG_STORAGE | (storage >= fcoe + iscsi ? CONFIG_CONCURRENT_STORAGE : 0);
-    // This capability means that a port can have two functions of the same storage protocol, both for FCoE and for
-    // iSCSI. `storage` limits the sum of these functions.
+    // This capability means that a port can have two FCoE functions or two iSCSI functions. `storage` is the limit for
+    // both kinds of functions together.
     if (storage >= 2 && fcoe >= 2 && iscsi >= 2)
         config.capabilities |= CONFIG_TWO_STORAGE_FUNCTIONS;
     if (limits.MaxRoCEPFCount)

@@ -1,6 +1,6 @@
 // The test console for converged adapters. A maintenance tool uses it to run single operations of the management
-// service. Each command has a number, and prints its results to standard output. Most commands expect the tag of a node
-// as their first argument. The commands 1 to 12 list these tags.
+// service. Each command has a number, and prints its results to standard output. The first argument of most commands is
+// a tag: the number of a node in the tree of the management service. The commands 1 to 12 list these tags.
 #pragma once
 
 #include "RmTypes.h"

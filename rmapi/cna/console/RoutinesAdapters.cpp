@@ -1,4 +1,5 @@
-// Console routines that list the tags of nodes, and that read and change controllers, ports, functions and channels.
+// The commands of the test console that list the tags of nodes, and that read and change controllers, ports, PCI
+// functions and channels.
 #include "common/Log.h"
 #include "rmapi/cna/channels/MalChannels.h"
 #include "rmapi/cna/console/Listing.h"

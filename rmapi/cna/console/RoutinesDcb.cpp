@@ -1,4 +1,4 @@
-// Console routines for data centre bridging (DCB).
+// The commands of the test console for data centre bridging (DCB).
 #include "rmapi/cna/console/Listing.h"
 #include "rmapi/cna/console/Routines.h"
 
@@ -100,7 +100,8 @@ static void addFlagsAndPriorityGroups(Listing& listing, const Settings& settings
                                        settings.groups[i].PriorityMembership, mark, settings.groups[i].Bandwidth));
 }
 
-// Prints the flags for the priority groups of a port, and one group, or all groups if `selector` is -1.
+// Prints the flags for the priority groups of a port. Also prints the group with the number `selector`, or all groups
+// if `selector` is -1.
 RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 {
     MalPgProps groups{};
@@ -160,7 +161,8 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
         .print();
 }
 
-// Changes one of the flags for the applications of a port. The other flags keep their values.
+// Changes one of the flags for the applications of a port. An application is a protocol that has its own priorities,
+// such as FCoE. The other flags keep their values.
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
     auto applications = createRecordThatChangesNothing<MalAppTlvProps>();

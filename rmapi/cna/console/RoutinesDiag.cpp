@@ -1,4 +1,4 @@
-// Console routines for the logs of the firmware, and for the 10GBASE-T interface.
+// The commands of the test console for the logs of the firmware, and for the 10GBASE-T interface.
 #include <bit>
 #include <span>
 

@@ -1,4 +1,4 @@
-// Console routines for iSCSI initiators, discovery portals, targets and sessions.
+// The commands of the test console for iSCSI initiators, discovery portals, targets and sessions.
 #include <algorithm>
 
 #include "common/Bytes.h"

@@ -1,4 +1,4 @@
-// Console routines for the network settings of an iSCSI function.
+// The commands of the test console for the network settings of an iSCSI function.
 #include "common/Log.h"
 #include "rmapi/cna/console/Console.h"
 #include "rmapi/cna/console/Listing.h"

@@ -186,8 +186,8 @@ RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, pfc, tag))
         return failed;
-    // This call switches flow control on or off as a whole: `bEnabled` sets all three flags of the service, and the
-    // caller's `bWilling` and `bAdvertise` are not used.
+    // RIZ_CNA_SetPFC() switches flow control on or off as a whole: `bEnabled` sets all three flags of the service, and
+    // the caller's `bWilling` and `bAdvertise` are not used.
     const auto enabled = int32_t(pfc->feature.bEnabled);
     const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
     printMALPFC("Before Set PFC", RM_STATUS_OK, &wanted);
@@ -246,7 +246,7 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, tlv, tag))
         return failed;
-    // This call only writes the flags. The applications follow below.
+    // First write only the flags. The applications follow below.
     const MalAppTlvProps wanted{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
     printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetAppTlvProperties(tag, &wanted);

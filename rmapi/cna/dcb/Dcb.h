@@ -33,14 +33,16 @@ RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
 
 // The parameter `selector` is a value of RM_CeeSelector. All functions support CEE_OPERATIONAL and CEE_ADMINISTERED.
-// Only RIZ_CNA_GetQCNSetting() also supports CEE_THIRD, the values of the link partner. For other selectors,
+// Only RIZ_CNA_GetQCNSetting() also supports CEE_THIRD, the values of the link partner. If the selector is not
+// supported,
 // - RIZ_CNA_GetPFC() returns RM_STATUS_ERROR_INVALID_ARG and clears `pfc`;
 // - RIZ_CNA_GetPGPriorityBitmaps() returns RM_STATUS_ERROR_INVALID_ARG;
 // - RIZ_CNA_GetPGBandwidth() returns RM_STATUS_ERROR_INVALID_ARG for CEE_THIRD, and otherwise
 //   RM_STATUS_ERROR_PARAM_VALUE;
 // - all other functions return RM_STATUS_ERROR_PARAM_VALUE.
 RM_API RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector);
-// Sets the three flags enabled, willing and advertise of the port to the value of `pfc->feature.bEnabled`.
+// Writes `pfc->PriorityBitMap`. Also sets the three flags enabled, willing and advertise of the port to the value of
+// `pfc->feature.bEnabled`.
 RM_API RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc);
 
 // The next functions take an array with one number for each of the eight priority groups. For

@@ -128,8 +128,8 @@ static bool fillBothGroups(const GroupsReadFromPort& current, int32_t priorities
     return found;
 }
 
-// Fills the two groups of an adapter of the second generation, see fillBothGroups(). Sets `isFilled` to false if the
-// groups cannot be determined.
+// Fills the two priority groups with which an adapter of the second generation works, see fillBothGroups(). Sets
+// `isFilled` to false if these groups cannot be determined.
 static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& current, CnaCeePgSettings& groups,
                                                      bool& isFilled)
 {
@@ -164,8 +164,8 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     if (current.status)
         return current.status;
 
-    // The flags `bError` and `bSync` only exist in the operational settings, and are always returned. For the settings
-    // of the administrator, the second call replaces all other values.
+    // The flags `bError` and `bSync` only exist in the operational settings, so copy these first. For CEE_ADMINISTERED,
+    // the settings of the administrator then replace all other values.
     fillFlagsCountAndGroup15(*groups, current.operational);
     if (selector == CEE_ADMINISTERED)
         fillFlagsCountAndGroup15(*groups, current.admin);

@@ -20,7 +20,8 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
 }
 
 static constexpr char ADMIN_HEADING[] = "Admin\n=====", OPERATIONAL_HEADING[] = "Operational\n===========";
-// The log calls the operational flag OperationalMode "Enabled", like the flag of the administrator.
+// The operational settings have the flag OperationalMode in place of the administrator's flag Enabled. The log uses the
+// name "Enabled" for both flags.
 static constexpr char OPERATIONAL_MODE_LABEL[] = "Enabled";
 
 // Logs a heading and the flag "Advertise", which is the first flag below it. One entry of the log contains both.
@@ -29,7 +30,6 @@ static void logHeadingAndAdvertise(const char* heading, int32_t advertise, const
     logLine("%s\nAdvertise%s%d", heading, separator, advertise);
 }
 
-// Writes the LLDP settings of a port to the log.
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
     if (logHeadingIfTracing(title, status))
@@ -37,7 +37,6 @@ void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
                             SystemNameTLV)});
 }
 
-// Writes the DCBX settings of a port to the log.
 void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx)
 {
     if (logHeadingIfTracing(title, status))

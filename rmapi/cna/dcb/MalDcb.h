@@ -128,7 +128,7 @@ struct MalQcnProps {
 
 RM_API RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, int32_t* peer);
 RM_API RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn);
-// Writes only the flags in `qcn->admin`, and not the bitmaps.
+// Writes only the flags in `qcn->admin`, and not the bitmaps in this record.
 RM_API RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn);
 
 // ---- Applications

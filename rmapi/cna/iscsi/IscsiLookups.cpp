@@ -73,7 +73,7 @@ static bool hasAddressAndPort(const MAL_SendTargetPortal& portal, const RM_IP_IN
 // Lists the tags of all discovery portals, and finds the index of one portal in this list.
 RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* portal, uint32_t* tags, uint32_t* index)
 {
-    constexpr char CALL[] = "iSCSI_getSendTargetPortalTag()";  // the traces below add a second "()"
+    constexpr char CALL[] = "iSCSI_getSendTargetPortalTag()";  // the log adds a second "()"; its texts must not change
     MAL_SendTargetPortal portals[MAL_MAX_SEND_TARGET_PORTALS] = {};
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     if (const RM_STATUS failed = MAL_GetSendTargetPortals(initiator, &count, portals)) {

@@ -9,8 +9,9 @@ void iSCSI_WriteDebugLog(const char* format, ...) __attribute__((format(printf, 
 // Returns true if the port is an iSCSI function of a converged adapter. Drussel is only one family of these adapters,
 // but the result is true for all families.
 bool iSCSI_IsDrussel(HBA_NAME function);
-// Finds the tags of an iSCSI function in the management service (see CRizCNAMgmt::GetTags()). Returns
-// RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if the service has no node for the function.
+// Finds the tags of the nodes that the management service has for an iSCSI function. CRizCNAMgmt::GetTags() explains
+// the parameters. Returns RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if the service has no
+// node for the function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
                         uint32_t* index);
 
@@ -35,6 +36,6 @@ RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);
 // Returns RM_STATUS_ERROR if the name contains a character that is not allowed in iSCSI names.
 RM_STATUS iSCSI_validate_InitName(const char* name);
 // Converts the text by which the management service identifies a LUN (MAL_LunProperties::LUNNumber) to the number of
-// the LUN. The text has 16 hexadecimal digits, for example "0000000000000100" for LUN 1. Returns 0 if the text has
-// another length.
+// the LUN. The text has 16 hexadecimal digits. The last four digits are the number, with the low byte first:
+// "0000000000000100" is LUN 1. Returns 0 if the text has another length.
 uint32_t iSCSI_LunStrToLunNum(const char* text);

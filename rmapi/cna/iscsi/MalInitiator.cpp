@@ -103,7 +103,7 @@ RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalPrope
     if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(initiator, &properties->name))
         return failed;
     if (MAL_GetGroup_iSCSIQoS(initiator, &properties->qos) != RM_STATUS_OK)
-        properties->qos = {};  // the call also succeeds without the limits of the bandwidth
+        properties->qos = {};  // succeed even if the limits of the bandwidth cannot be read
     if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(initiator, "Initiator", &properties->login))
         return failed;
     return MAL_GetGroup_LoginOptions(initiator, "InitiatorDefault", &properties->defaults.login);

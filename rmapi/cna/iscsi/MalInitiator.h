@@ -1,14 +1,15 @@
-// Reads and writes the iSCSI settings of a function in the management service. The service has two nodes for each iSCSI
-// function: the physical function, and the initiator (which the service calls the logical HBA). This file also contains
-// the login options, which initiators, discovery portals and targets have.
+// Reads and writes the settings of an iSCSI function in the management service. The tree of the service has two nodes
+// for each iSCSI function: the physical function, and the initiator (which the service calls the logical HBA). This
+// file also contains the login options, which initiators, discovery portals and targets have.
 #pragma once
 
 #include "rmapi/cna/mal/MalFunction.h"
 
 // When these options are written, an empty text means "keep the present value". AuthenticationMethod must not be empty.
 //
-// With one-way CHAP, only the initiator proves its identity to the target, with TargetCHAPName and TargetSecret. With
-// mutual CHAP, the target also proves its identity to the initiator, with InitiatorCHAPName and InitiatorSecret.
+// The CHAP names and secrets are named after the side that checks them, and not after the side that sends them. With
+// one-way CHAP, only the initiator proves its identity to the target, with TargetCHAPName and TargetSecret. With mutual
+// CHAP, the target also proves its identity to the initiator, with InitiatorCHAPName and InitiatorSecret.
 struct MAL_AuthOptions {
     char AuthenticationMethod[256];  // "None", "One-Way CHAP" or "Mutual CHAP"
     char InitiatorCHAPName[256];

@@ -71,7 +71,8 @@ RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* o
           {MEMBERS(options, AuthenticationMethod, InitiatorCHAPName, InitiatorSecret, TargetCHAPName, TargetSecret)}}});
 }
 
-// Reads the CHAP settings of `owner`. `prefix` is "Target" for a target, for example (see findLoginOptionsNode()).
+// Reads the CHAP settings of `owner`. `prefix` is the first part of the node's name, for example "Target" for the node
+// "TargetLoginOptions".
 RM_STATUS readAuthentication(int32_t owner, const char* prefix, MAL_AuthOptions& options)
 {
     const MalNode node = findLoginOptionsNode(owner, prefix) / "Authentication";

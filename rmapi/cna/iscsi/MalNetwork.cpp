@@ -49,7 +49,7 @@ RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* con
     const RM_STATUS status = readProperties(
         node, {{MAL_TEXTS, {MEMBERS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
                {MAL_INTEGERS, {MEMBERS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
-    // Read the addresses even after a failure.
+    // Read the addresses even after a failure, so that the caller receives them in any case.
     const RM_STATUS addressStatus = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
     return status ? status : addressStatus;
 }
@@ -190,8 +190,8 @@ RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
-    // The record has separate members for an IPv4 and an IPv6 address. This check accepts either address, although only
-    // the one that `flags` selects is sent below.
+    // The record can contain an IPv4 and an IPv6 address. `flags` selects the address that is sent. But the check also
+    // accepts a record that only contains the other address. The reason for this is not known.
     const bool hasAddress = isValidIpAddress(server->address.v4) || isValidIpv6Address(server->address.v6.bytes);
     return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
         .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)

@@ -1,6 +1,6 @@
 // Reads and writes the IP settings of an iSCSI function in the management service: addresses, ARP and route tables, and
-// iSNS servers. The parameter `function` is the tag of the node that contains the node "Network"; for iSNS, the tag of
-// the node that contains the node "iSNS".
+// iSNS servers. The parameter `function` is the tag of the function's node in the tree of the service. For iSNS, it is
+// the tag of the initiator's node.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -76,7 +76,7 @@ RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 // - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` requests no change. The IPv6 mode (AutoAssign) does not count as a
 //   change. So a call that only changes this mode returns this status, although the mode has been changed.
 RM_API RM_STATUS MAL_SetTcpIpConfig(int32_t function, const MAL_TcpIpConfig* config);
-// If DHCP is enabled, disables it and enables it again, so that the function requests a new address.
+// If DHCP is enabled, disables it and enables it again, so that the iSCSI function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);
 
 // The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG if an address is missing, which

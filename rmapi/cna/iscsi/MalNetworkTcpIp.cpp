@@ -48,7 +48,7 @@ static RM_STATUS checkDhcpHasAssignedAddress()
     return readMalLastStatus().hasCode(NO_ADDRESS_ASSIGNED) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
 }
 
-// If DHCP is enabled, disables it and enables it again, so that the function requests a new address.
+// If DHCP is enabled, disables it and enables it again, so that the iSCSI function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
 {
     const MalNode tcpIp(tag);
@@ -60,7 +60,7 @@ RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
     if (enable.status())
         return RM_STATUS_OK;  // do not disable DHCP, because it could not be enabled again
     if (disable.run() != RM_STATUS_OK)
-        return RM_STATUS_OK;  // DHCP is still enabled, and the function keeps its present address
+        return RM_STATUS_OK;  // ignore the failure: DHCP is still enabled, with the present address
     if (enable.run() == RM_STATUS_OK)
         return checkDhcpHasAssignedAddress();
     return enable.run();  // try once more, because DHCP would otherwise remain disabled
@@ -70,8 +70,8 @@ RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
 
 namespace {
 
-// Applies new settings to a function in several steps. Each step only writes the settings that the caller wants to
-// change.
+// Applies new settings to an iSCSI function in several steps. Each step only writes the settings that the caller wants
+// to change.
 class TcpIpChange {
 public:
     TcpIpChange(int32_t function, const MAL_TcpIpConfig& wanted)
@@ -112,7 +112,7 @@ private:
 
     const MalNode m_tcpIp, m_ipv6;
     const MAL_TcpIpConfig& m_wanted;
-    bool m_hasChange = false;  // true if the caller wants to change a setting; the IPv6 mode does not count
+    bool m_hasChange = false;  // true if a setting changes; AutoAssign does not count, because each call writes it
 };
 
 // A value that an action always needs. If the caller does not want to change it, its present value is sent again.
@@ -174,8 +174,8 @@ RM_STATUS TcpIpChange::runVlanActionAndRenewDhcpAddress(const char* action, cons
     return Int_MAL_ToggleDHCP(m_tcpIp.tag());
 }
 
-// The action always sets the ID and the priority. If the caller only changes one of them, the other one keeps its
-// present value, or becomes 0 if it has none.
+// The action "ConfigureVLAN" always sets the ID and the priority. If the caller only changes one of them, the other one
+// keeps its present value, or becomes 0 if it has none.
 RM_STATUS TcpIpChange::configureVlan()
 {
     const auto makeValue = [](const char* property, int32_t number) {
@@ -229,9 +229,9 @@ RM_STATUS TcpIpChange::changeGateway()
 
 RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
 {
-    // The action always sets the address and the mask. If the caller only changes one of them, and the function does
-    // not have the other one yet ("0.0.0.0"), the action receives one of these defaults. The address is a link-local
-    // address.
+    // The action "ConfigureIPAddress" always sets the address and the mask. If the caller only changes one of them, and
+    // the other one is not set yet ("0.0.0.0"), the action receives one of these defaults. DEFAULT_ADDRESS is a
+    // link-local address.
     constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,

@@ -152,7 +152,7 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
     if (const RM_STATUS failed = remove.runAndReadStatusCode({instance}, code))
         return failed;
     // The caller receives the service's own code in place of an RM_STATUS (see MalTargets.h). The code is 0 if the
-    // target has been deleted, and MAL_NO_CODE if it cannot be read.
+    // target has been deleted. MAL_NO_CODE means that the service's code cannot be read.
     return RM_STATUS(code);
 }
 

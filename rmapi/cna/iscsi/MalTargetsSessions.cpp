@@ -86,8 +86,8 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 // further nodes below this one, for example in "SessionNegotiatedLoginOptions".
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    // Each member receives the property that has the same name. The first list with a failure ends the function. So
-    // ISID is in a list of its own: it is not read if ISIDQualifier cannot be read.
+    // Each member receives the property that has the same name. readProperties() stops after the first line that
+    // contains a failure. ISID has its own line, so it is not read if ISIDQualifier cannot be read.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {MEMBERS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {MEMBERS(properties, SessionTSIH)}},
@@ -108,8 +108,8 @@ RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_Negoti
 
 RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* properties)
 {
-    // Each name in MEMBERS() is a property, and the member of `properties` that receives its value. A session can be
-    // read without its statistics, so the call succeeds even if some are missing.
+    // Each member in MEMBERS() receives the property that has the same name. A session can be read without its
+    // statistics, so the call succeeds even if some are missing.
     return readProperties(
         MalNode(session) / "iSCSISessionStatistics",
         {{MAL_TEXTS, {MEMBERS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},

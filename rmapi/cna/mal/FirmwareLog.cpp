@@ -108,10 +108,9 @@ static uint32_t upperCaseAndCountValidDestinations(EventLogModuleConfig& module,
     return count;
 }
 
-// Checks the log settings of a firmware module. They are valid if the module has a name, the list begins with a known
-// destination, and the masks are valid. An unknown destination later in the list is allowed, because
-// SetBcEventLogConfigDataModule() ignores it. `maskMode` is an EventLogMaskMode. Also changes the names of the
-// destinations to upper case.
+// Checks the log settings of a firmware module. They are valid if the module has a name, the first destination is
+// known, and the masks are valid. A later destination may be unknown, because SetBcEventLogConfigDataModule() ignores
+// it. `maskMode` is an EventLogMaskMode. Also changes the names of the destinations to upper case.
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
     // The count is also 0 if the module has no name, or one of its masks is not valid.
@@ -172,7 +171,8 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
 
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
-    // The caller also receives the names in upper case, so this changes the caller's record.
+    // The caller must also receive the names of the destinations in upper case. So pass the caller's record, and not a
+    // copy.
     const uint32_t validCount = module ? upperCaseAndCountValidDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -253,7 +253,7 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* reason, const char* p
     return RM_STATUS_ERROR_MAL;
 }
 
-// Not supported, see FirmwareLog.h. The result means that the report contains 0 nodes.
+// Not supported, see FirmwareLog.h. The result is the number of nodes of the management service in the report: 0.
 RM_STATUS Dmp_DizaReport(uint32_t, FILE*)
 {
     return RM_STATUS_OK;

@@ -256,7 +256,8 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = getMalService().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
-    const RM_STATUS otherFailure = keepServiceStatus ? status : RM_STATUS_ERROR_MAL;  // if the adapter is not busy
+    // This is the result for all failures except a busy adapter.
+    const RM_STATUS otherFailure = keepServiceStatus ? status : RM_STATUS_ERROR_MAL;
     return traceFailureAndConvertToRmStatus(status, otherFailure);
 }
 
@@ -302,7 +303,7 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
     const uint32_t status = getMalService().describeAction(parent, action, &description);
-    const bool hasNoService = status == MAL_VERSION_MISMATCH;  // reportNoService() returns this status
+    const bool hasNoService = status == MAL_VERSION_MISMATCH;  // the status of all calls if there is no service
     return traceFailureAndConvertToRmStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 

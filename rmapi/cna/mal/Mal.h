@@ -96,7 +96,8 @@ RM_API RM_STATUS MAL_DIZA_Exit();
 RM_API int MAL_EnterCriticalSection();
 RM_API int MAL_LeaveCriticalSection();
 
-// The functions of the service. Each returns a MalServiceStatus, or another status of the service.
+// The functions of the service. Each returns a status of the service. MalServiceStatus contains only the statuses that
+// the library interprets.
 struct MalService {
     uint32_t (*findNodeTag)(int32_t parent, const char* name, int32_t* tag, int kind);
     uint32_t (*listInstances)(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);

@@ -71,7 +71,7 @@ RM_STATUS MalAction::runAndReadResultText(const MalArguments& arguments, std::st
 {
     if (const RM_STATUS failed = run(arguments))
         return failed;
-    // The service returns the result of such an action in place of the text that describes the status.
+    // If the result of an action is a text, the service returns it in place of the text that describes the status.
     MalLastStatus last = readMalLastStatus();
     text = std::move(last.text);
     return last.fetchStatus;

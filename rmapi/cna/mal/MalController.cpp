@@ -59,7 +59,8 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
     // If the controller does not have one of the next nodes, readPropertiesIfNodeExists() reads nothing. Then the
     // properties keep the default values that are set before the call.
     properties->FATDataValid = MAL_DISABLED;
-    // This list does not need MAL_STOP_IF_BUSY, because reading a flag only fails if the adapter is busy.
+    // A flag can only fail because the adapter is busy. So this line does not need MAL_STOP_IF_BUSY: it stops at any
+    // failure.
     if (const RM_STATUS busy =
             readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {MEMBERS(properties, FATDataValid)}}}))
         return busy;
@@ -102,8 +103,8 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
 
 RM_STATUS MAL_ClearEventLog(int32_t controller)
 {
-    // The service keeps a copy of the log. The refresh makes it read the present log from the controller. If this
-    // fails, the log is not cleared.
+    // The service keeps a copy of the log. First make the service read the log from the controller again, so that the
+    // copy is up to date. If this fails, the log is not cleared.
     const MalNode log = MalNode(controller) / "EventLog";
     if (const RM_STATUS failed = refreshEventLog(log))
         return failed;
@@ -123,7 +124,6 @@ RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
     return MalAction(data, "RetrieveFATData").run({path});
 }
 
-// Deletes the controller's data about failures.
 RM_STATUS MAL_ClearFatData(int32_t controller)
 {
     return MalAction(MalNode(controller) / "FATData", "ClearFATData").run();
@@ -168,8 +168,8 @@ RM_STATUS MAL_EraseConfiguration(int32_t node)
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
 {
     constexpr RM_STATUS AT_NEXT_REBOOT = 55;  // the service returns this if it erases the settings later
-    // The first byte decides: with 0xFF, the parameter is omitted (see MalArgument::ABSENT). With 0, it is an empty
-    // text.
+    // `marker` is the only byte of the parameter. With 0xFF, the parameter is omitted (see MalArgument::ABSENT). With
+    // 0, the parameter is an empty text.
     const std::string parameter(1, char(marker));
     // Keep the service's own status, because AT_NEXT_REBOOT would otherwise become RM_STATUS_ERROR_MAL.
     const RM_STATUS status = MalAction(MalNode(node), action).run({parameter}, {.keepServiceStatus = true});

@@ -50,8 +50,8 @@ struct MAL_EventLogEntry {
     int32_t ErrorCode;
 };
 
-// Two status codes that are not in RmTypes.h, because only the named functions return them.
-constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;  // MAL_UpgradeFlash(): success, but without a code of the service
+// These status codes are not in RmTypes.h, because only one function returns each of them.
+constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;  // MAL_UpgradeFlash(): success, but the result code cannot be read
 constexpr RM_STATUS MAL_NO_FAT_DATA = 600;       // MAL_GetFatData(): the controller has no data about failures
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
@@ -70,8 +70,10 @@ RM_API RM_STATUS MAL_ClearEventLog(int32_t controller);
 RM_API RM_STATUS MAL_GetFatData(int32_t controller, const char* path);
 RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 
-// Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success. If this
-// code cannot be read, returns MAL_NO_UPGRADE_STATUS if the service has reported success, and otherwise MAL_NO_CODE.
+// Writes firmware from a file to the flash. Returns
+// - the code that the service records, which is 0 for success;
+// - MAL_NO_UPGRADE_STATUS if the action has succeeded, but its code cannot be read;
+// - MAL_NO_CODE if the action has failed, and its code cannot be read.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
 // If the reset fails, returns the code that the service has recorded, or the status of the action if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);

@@ -1,4 +1,5 @@
-// Runs the tests of a converged adapter. `controller` is the tag of its node, as MAL_EnumerateBandcores() lists it.
+// Runs the tests of a converged adapter. The parameter `controller` is a tag that MAL_EnumerateBandcores() has
+// returned.
 #pragma once
 
 #include "rmapi/cna/mal/MalPhy.h"
@@ -14,7 +15,7 @@ struct DIZA_DiagCtl {
     uint32_t ByteCount;    // the size of a block of data
     uint32_t NumCycles;    // 0 runs the test until it is cancelled
     uint32_t ComplCycles;  // the test adds the number of completed cycles
-    uint32_t ErrorCycles;  // the test changes neither this counter nor the next ones
+    uint32_t ErrorCycles;  // the tests do not count errors, so this counter and the next ones never change
     uint32_t XmitErrors;
     uint32_t RecvErrors;
     uint32_t OtherErrors;
@@ -42,8 +43,8 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t portNumber, uint32_t 
 
 // ---- Tests of a 10GBASE-T port. `port` is the tag of the port.
 
-// Runs the self-test of the port. `result` is 0 if the port has passed the test. It is 1 if the test did not run or its
-// result cannot be read.
+// Runs the self-test of the port. `result` receives the service's result, which is 0 if the port has passed the test.
+// It is 1 if the test did not run or its result cannot be read.
 RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result);
 // Tests the cable of the port (see Mal10GBaseTTdrResult).
 RM_STATUS RunTDRTest(int32_t port, Mal10GBaseTTdrResult* result);

@@ -74,7 +74,7 @@ static RM_STATUS writeLogModeSettings(const MalNode& node, const MalExtFatMode& 
     return RM_STATUS_OK;
 }
 
-// Writes the values of `mode` to the module's node that has the same name.
+// Finds the mode of the module that has the name `mode.Mode`, and writes the other values of `mode` to this mode.
 static RM_STATUS findAndWriteLogMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
@@ -101,14 +101,14 @@ static const char* yesOrNo(int flag)
     return flag ? "Yes" : "No";
 }
 
-// The flags select the destinations of the logs that are switched on.
+// Switches on the logs of all modules, for each destination whose flag is not 0.
 RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int uart, int ram, int nvram, int tftp)
 {
     return MalAction(findLoggingNode(controller), "EnableLoggingOnAllModules")
         .run({level, yesOrNo(uart), yesOrNo(ram), yesOrNo(nvram), yesOrNo(tftp)});
 }
 
-// The flags select the destinations of the logs that are switched off.
+// Switches off the logs of all modules, for each destination whose flag is not 0.
 RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int uart, int ram, int nvram, int tftp)
 {
     return MalAction(findLoggingNode(controller), "DisableLoggingOnAllModules")

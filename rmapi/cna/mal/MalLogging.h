@@ -34,8 +34,9 @@ struct MalExtFatData {
 };
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
-// Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if an
-// element has a name (MalExtFatMode::Mode) that none of the module's first two modes has.
+// Writes the first two elements of `settings->modes`, and ignores the others. Each of these elements changes the
+// module's mode that has the same name (MalExtFatMode::Mode). Returns RM_STATUS_ERROR_PARAM_VALUE if this is not one of
+// the first two modes of the module.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
 // These functions switch the logs of all modules on or off. The flags select the destinations of the logs. The service
 // receives the flags as "Yes" or "No", in this order.

@@ -103,7 +103,7 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
 namespace {
 // Describes which nodes listTagsOfChildNodes() lists.
 struct ListedNodes {
-    const char* type;                              // null if the caller has passed an unknown kind
+    const char* type;                              // for example "LUN"; null if the caller has selected an unknown type
     std::initializer_list<const char*> path = {};  // the names of the nodes between `parent` and the listed nodes
     bool refreshFirst = false;
 };

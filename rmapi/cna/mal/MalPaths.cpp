@@ -132,7 +132,7 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     MalActionDescription description{};
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
-    MalArguments sortedValues(MAL_MAX_PARAMETERS);  // a parameter without a value is omitted
+    MalArguments sortedValues(MAL_MAX_PARAMETERS);  // parameters that the caller omits keep the text ABSENT
     if (!copyValuesInParameterOrder(description, arguments, sortedValues))
         return RM_STATUS_ERROR_INVALID_ARG;
 

@@ -8,15 +8,14 @@
 
 // ---- Store a text in a member
 
-// Stores a number in the member of a row.
 static void storeNumberInMember(const MalRow& row, uint64_t number)
 {
     // The processor is little-endian. So the first row.width bytes of the number are its low bytes.
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
 }
 
-// Stores a text and a terminating zero in the member of a row. If the text is too long, it is cut so that the zero
-// still fits.
+// Stores a text and a terminating zero in the caller's record, in the member `row.field`. If the text is too long, it
+// is cut so that the zero still fits.
 static void storeTextInMember(const MalRow& row, std::string_view text)
 {
     ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));
@@ -64,7 +63,7 @@ static void parseAndStoreIpv6Address(const MalRow& row, const std::string& text)
 {
     MAL_Ipv6Address address;
     copyText(address.text, text);
-    MAL_IPv6_StrToBin(std::string(address.text).data(), address.bytes);  // passes a copy, which the function may cut
+    MAL_IPv6_StrToBin(std::string(address.text).data(), address.bytes);  // passes a copy, because the text can be cut
     if (isIpv6AddressAllZeros(address.bytes))
         copyText(address.text, MAL_NOT_AVAILABLE);
     ByteWriter(row.field, row.width).raw(address);
@@ -174,8 +173,9 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
                 return malformed;
             continue;
         }
-        // If the adapter is busy, only flags and MAC addresses receive their default value, and only MAC addresses are
-        // still read.
+        // If the adapter is busy, the member keeps its value, and the remaining properties are not read. There are two
+        // exceptions, whose reason is not known: a flag receives its default value, and MAC addresses are treated as
+        // after any other failure.
         const bool isBusy = status == RM_STATUS_ERROR_HBA_BUSY;
         if (!isBusy || kind == MAL_FLAGS || kind == MAL_MACS)
             storeDefault(kind, row);
@@ -215,7 +215,7 @@ RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<Ma
     return firstFailure;
 }
 
-// Like readPropertiesOrDefaults(), but if the node has not been found, all members keep their values.
+// Like readPropertiesOrDefaults(), but if the node has not been found, nothing in the caller's record changes.
 RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? node.status() : readPropertiesOrDefaults(node, lists);

@@ -69,10 +69,10 @@ enum MalFailurePolicy {
     MAL_STOP_IF_BUSY,          // like MAL_STOP_ON_FAILURE if the adapter is busy, otherwise like MAL_IGNORE_FAILURE
 };
 
-// Says how readProperties() changes the members of a MalRowList if one of the properties in this list cannot be read,
-// and the policy of the list is to continue.
+// Says how readProperties() changes the caller's record if a property of a MalRowList cannot be read. This has no
+// effect if the policy of the list is to stop.
 enum MalFallback {
-    MAL_NO_FALLBACK,             // the members keep the values that the comments at MalPropertyKind describe
+    MAL_NO_FALLBACK,             // unread members have the default values of MalPropertyKind, such as 0 or ""
     MAL_FILL_WITH_ONES,          // set all bits of all members, even of those that have been read
     MAL_NOT_AVAILABLE_IF_EMPTY,  // replace empty texts by MAL_NOT_AVAILABLE
 };
@@ -86,7 +86,7 @@ struct MalRowList {
 };
 
 // Reads the properties of all lists into the members of the caller's record. If the node has not been found, returns
-// the status of the node, and all members keep their values.
+// the status of the search (MalNode::status()), and all members keep their values.
 RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists);
 // Like readProperties(), but if the node has not been found, treats all properties as unreadable. So the members
 // receive the values that the comments at MalPropertyKind describe.
@@ -130,8 +130,8 @@ struct MalFlag {
     int32_t value;
 };
 
-// Pass this constant to writeFlagProperties() if a flag must be written in any case. Then MAL_UNCHANGED is not a valid
-// value.
+// Pass this constant to writeFlagProperties() as `unchanged` if all flags must be written. A flag with the value
+// MAL_UNCHANGED is then a failure, and is not skipped.
 constexpr std::nullopt_t MAL_ALWAYS_WRITE = std::nullopt;
 
 // Writes the flags in the given order, and stops at the first failure. Does not write a flag whose value is

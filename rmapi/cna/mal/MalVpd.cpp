@@ -26,7 +26,7 @@ static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePref
     const uint32_t capacity = length;
     length = 0;
     for (const Chunk& chunk : chunks) {
-        // MAL_StrToByteArray() refuses a buffer size above MAL_MAX_BYTE_ARRAY. A single part is always much smaller.
+        // MAL_StrToByteArray() refuses a buffer size above MAL_MAX_BYTE_ARRAY. A chunk is always much smaller.
         uint32_t bytes = std::min(capacity - length, MAL_MAX_BYTE_ARRAY);
         if (const RM_STATUS failed = MAL_StrToByteArray(data + length, chunk.digits, &bytes))
             return failed;

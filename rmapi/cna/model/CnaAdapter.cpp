@@ -123,8 +123,10 @@ RM_STATUS CnaAdapter::GetProps()
         return copyUnderLock(this, m_PropsStatus);
     // A failure does not change m_LastPropsTime, so the next call tries again to read the properties.
     if (!MAL_isControllerAlive(m_AdapterTag)) {
+        // Later calls only return m_PropsStatus if another thread has just read the properties successfully. Otherwise
+        // these calls read the properties themselves.
         const auto fields = lockFields(this);
-        m_PropsStatus = RM_STATUS_ERROR;  // only has an effect if another thread has just read the properties
+        m_PropsStatus = RM_STATUS_ERROR;
         return RM_STATUS_ERROR;
     }
     MAL_ControllerProperties properties{};

@@ -38,11 +38,11 @@ public:
     CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager);
     int GetAdapterType() const override { return 1; }
 
-    // Creates the ports and functions of this adapter, and adds the functions to the maps of the CRizCNAMgmt. Call
-    // Init() once, before other threads use the adapter. `nextBoard` is the next free board number. Each NIC function
-    // and each iSCSI initiator gets a board number, and `nextBoard` is increased by 1.
+    // Creates the ports and PCI functions of this adapter, and adds the PCI functions to the maps of the CRizCNAMgmt.
+    // Call Init() once, before other threads use the adapter. `nextBoard` is the next free board number. Each NIC
+    // function and each iSCSI initiator gets a board number, and `nextBoard` is increased by 1.
     //
-    // Init() calls the other Init… functions. If one of them fails, it still calls the next ones.
+    // Init() calls all other Init… functions, even if one of them cannot create its objects.
     virtual void Init(int* nextBoard);
     virtual void InitNICMgmt(int* nextBoard);    // creates the NIC functions
     virtual void InitiSCSIMgmt(int* nextBoard);  // creates the iSCSI functions and their initiators

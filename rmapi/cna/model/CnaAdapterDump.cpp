@@ -132,7 +132,7 @@ static std::string formatPort(const CnaPort& port)
 }
 // clang-format on
 
-// Does not format the FCoE functions: CRizCNAMgmt::WriteDebug() writes them with the ports of the inventory.
+// Does not format the FCoE functions, because CRizCNAMgmt::WriteDebug() writes them to another part of the log.
 static std::vector<std::string> formatLogEntries(const CnaAdapter& adapter)
 {
     const auto fields = lockFields(&adapter);

@@ -1,5 +1,5 @@
-// Creates the ports and functions of a converged adapter. No other thread uses the adapter yet. So the functions in
-// this file change the members of the adapter without its lock.
+// Creates the ports and PCI functions of a converged adapter. No other thread uses the adapter yet, so this file
+// changes the members of the adapter without its lock.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -84,7 +84,8 @@ void CnaAdapter::AddFunctionToPortAndCount(CnaFunction& function, uint32_t CnaPo
 }
 
 // Drussel is the second generation of adapters, Brondel the third, and Morvane the fourth. NIC, iSCSI and FCoE
-// functions have different device IDs, so the caller passes the three checks for its kind of function.
+// functions have different device IDs. So the last three parameters must be the checks for the device IDs of this kind
+// of function.
 void CnaAdapter::SetAdapterGenerationByDeviceId(const CnaFunction& function, FamilyCheck isDrussel,
                                                 FamilyCheck isBrondel, FamilyCheck isMorvane)
 {
@@ -271,8 +272,9 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     }
 }
 
-// SetAdapterGenerationByDeviceId() keeps a generation that is already known, for example from the description of the
-// adapter. But for the NIC functions of Direzov and Morvane adapters, the device ID always decides.
+// Replaces the generation of the adapter if the IDs of the NIC function are those of a Direzov or Morvane adapter.
+// SetAdapterGenerationByDeviceId() would keep a generation that is already known, for example from the description of
+// the adapter.
 void CnaAdapter::ReplaceGenerationOfDirezovAndMorvane(const NIC& function)
 {
     constexpr uint16_t MORVANE_NIC = 0x0720;

@@ -298,7 +298,8 @@ std::string readMaxBandwidthFromDriver(const FCoE& fcoe)
 
 // ---- Other values
 
-// These attributes belong to the interface of a port. Their names in RmAttributes.h only consist of a number.
+// These attributes belong to the interface of a port. Their names in RmAttributes.h contain a number in place of a
+// description.
 constexpr uint32_t CABLE_LENGTH = CnaPortAttr851, INTERFACE_TYPE = CnaPortAttr852;
 
 // Copies a value to the buffer of the caller. Returns RM_STATUS_ERROR if the buffer is too small. Most other attributes
@@ -330,8 +331,8 @@ RM_STATUS getInterfaceType(const Objects& objects, uint32_t* value)
     return RM_STATUS_OK;
 }
 
-// Returns the length of the port's cable, or CNA_UNKNOWN if its interface has no such cable. If the type of the
-// interface is missing or unknown, the port does not have this attribute: `value` keeps its value (see
+// Returns the length of the port's cable, or CNA_UNKNOWN if the interface is neither SFP, SFP+ nor QSFP. If the type of
+// the interface is missing or unknown, the port does not have this attribute: `value` keeps its value (see
 // GetCNAAttrInt32()).
 void getCableLength(const Objects& objects, uint32_t* value)
 {
@@ -394,7 +395,8 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 }
 
 // Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
-// although one of its functions has a link. In some cases, this method returns CNA_LINK_UP nevertheless.
+// although one of its PCI functions has a link. The comments below say when the link of a PCI function counts as the
+// link of the port.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
@@ -407,13 +409,15 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     if (reportedLink == CNA_LINK_UP)
         return CNA_LINK_UP;
 
-    // The link of `function` is sufficient if the port has several NIC functions, or if `function` is an FCoE function.
+    // The port has a link if `function` has one, and if `function` is an FCoE function or the port has several NIC
+    // functions.
     const bool hasSeveralNics = objects.port.m_NICCount > 1;
     if (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES))
         return CNA_LINK_UP;
 
-    // The link of any other function is sufficient if the port has several NIC functions, or if `function` is a NIC
-    // function without a link that shares its port with an FCoE function.
+    // The link of any PCI function counts as the link of the port in two cases:
+    // - The port has several NIC functions.
+    // - `function` is a NIC function without a link, and the port also has an FCoE function.
     const bool isNicWithoutLink = objects.kind() == NICS && !hasOwnLink;
     const bool isAnyLinkSufficient = hasSeveralNics || (isNicWithoutLink && objects.port.m_FCoECount > 0);
     return isAnyLinkSufficient && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;

@@ -1,6 +1,6 @@
-// Determines the capabilities of a converged function. Each row of RULES contains a function that determines a value,
-// and the numbers of all capabilities that have this value. The values are not stored: they are determined again for
-// each call.
+// Determines the capabilities of the PCI functions of converged adapters. Each row of RULES contains the code that
+// determines a value, and the numbers of all capabilities that have this value. The values are not stored: they are
+// determined again for each call.
 //
 // Some FCoE ports are reported by the driver, but not by the management service. Such a port has no CnaFunction,
 // CnaPort and CnaAdapter. If a rule needs one of these objects, it assumes that the object supports nothing.
@@ -149,7 +149,7 @@ constexpr struct {
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
     {{FEATURE_CNA_417}, VALUE(hasUnnamedCapability417(info))},
 
-    // These capabilities depend on the adapter.
+    // These capabilities depend on the adapter, for example on its family.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
     {{FEATURE_MORVANE, MORVANE_437}, VALUE(info.isMorvane())},
     {{FEATURE_CNA_421}, VALUE(info.isOfFamily(isBandcoreBoard))},
@@ -180,13 +180,13 @@ constexpr struct {
 };
 #undef VALUE
 
-// The functions of RULES, indexed by the number of the capability. An element is null if the capability does not apply
-// to converged functions.
+// The members `value` of RULES, indexed by the number of the capability. An element is null if the capability does not
+// apply to converged adapters.
 constexpr auto RULES_BY_TAG = [] {
     std::array<uint32_t (*)(const FunctionInfo&), FEATURE_COUNT> rules{};
     for (const auto& rule : RULES)
         for (const uint32_t tag : rule.tags)
-            if (tag != 0)  // not an unused element
+            if (tag != 0)  // the unused elements of `tags` are 0
                 rules[tag] = rule.value;
     return rules;
 }();

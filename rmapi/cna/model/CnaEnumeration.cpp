@@ -19,6 +19,6 @@ RM_STATUS CnaPort::GetProps()
 
 RM_STATUS NIC::GetProps(bool)
 {
-    // On Linux, there is no service from which the properties of the function could be read.
+    // On Linux, there is no service from which the properties of the NIC function could be read.
     return RM_STATUS_OK;
 }

@@ -165,7 +165,6 @@ RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
     return ReadPciConfigSpace("iSCSI", registers, size);
 }
 
-// Erases the settings of the iSCSI function.
 RM_STATUS iSCSI::EraseConfig()
 {
     constexpr uint8_t NO_PARAMETER = 0xFF;

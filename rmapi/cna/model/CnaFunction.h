@@ -67,7 +67,7 @@ public:
     HBA_NAME m_CurrentMAC{};
 
 protected:
-    // The next two functions store properties that NIC and iSCSI functions both have. The caller must hold the lock of
+    // The next two methods store properties that both NIC and iSCSI functions have. The caller must hold the lock of
     // the adapter (see lockFields()).
     void CopyPciDriverAndVnicFrom(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                                   const MAL_VnicGroup& vnic);

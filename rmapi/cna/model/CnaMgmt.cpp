@@ -39,8 +39,8 @@ static uint64_t convertHbaNameToMapKey(const HBA_NAME& name)
     return loadLe<uint64_t>(name.wwn);
 }
 
-// The next three functions add a function to a map. If two functions have the same name, the same current MAC address
-// or the same board number, the map keeps the function that was added first.
+// The next three methods add a PCI function to a map. If two PCI functions have the same name, the same current MAC
+// address or the same board number, the map keeps the one that was added first.
 void CRizCNAMgmt::AddFunctionUnderName(HBA_NAME name, CnaFunction& function)
 {
     CnaHbaNameMap.emplace(convertHbaNameToMapKey(name), &function);
@@ -75,8 +75,8 @@ static void setSerialNumberFromMacAddress(CnaAdapter& adapter)
 
 void CRizCNAMgmt::GroupAdaptersByCard()
 {
-    // Controllers with the same serial number are on the same card. They are distinguished by the names of their ports,
-    // and by a number that assignAsicNumbers() gives them.
+    // Each CnaAdapter is a controller. Controllers with the same serial number are on the same card. They are
+    // distinguished by the names of their ports, and by a number that assignAsicNumbers() gives them.
     //
     // A controller without a serial number only has a placeholder such as "N/A". It gets a serial number of its own.
     // Otherwise all such controllers would seem to be on the same card.
@@ -265,11 +265,11 @@ static RM_STATUS findInitiatorTagAndCountInitiators(const iSCSI& function, uint3
     return RM_STATUS_OK;
 }
 
-// Finds the tags of a function and of its adapter. A tag is the number of a node in the management service. Only for
-// iSCSI functions, also finds the tag of one initiator:
+// Finds the tags of a PCI function and of its adapter. A tag is the number of a node in the management service. For an
+// iSCSI function, also finds the tag of one initiator:
 // - If `name` is the name of an initiator, finds the tag of this initiator.
-// - If `name` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator. Then replaces
-//   `initiatorIndex` by the number of initiators.
+// - If `name` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator, and afterwards contains
+//   the number of initiators.
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                                uint32_t* initiatorIndex)
 {

@@ -1,9 +1,9 @@
 // The converged adapters of this host, as objects: each CnaAdapter has CnaPort objects, and each port has CnaFunction
 // objects.
 //
-// On Linux, there are no such objects, because there is no management service that could find them (see
-// CnaEnumeration.cpp). So nearly all functions below fail. Only the functions about kinds and capabilities also work
-// for the FCoE ports that the driver reports. Tests run with simulated adapters.
+// On Linux, no converged adapters are found, because there is no management service (see CnaEnumeration.cpp). So nearly
+// all functions below fail. But the functions about kinds and capabilities also work for the FCoE ports that the driver
+// reports. Tests run with simulated adapters.
 //
 // The constructor of CRizCNAMgmt creates all objects, and its destructor deletes them. A refresh reads the members of
 // the objects again. Each adapter has a lock for these members (see CnaFields.h).
@@ -29,7 +29,7 @@ enum CnaFunctionKind {
 enum CnaAttributeGroup : uint32_t {
     CNA_GROUP_ADAPTER = 1,
     CNA_GROUP_PHYSICAL = 2,   // the attributes of a function and its port
-    CNA_GROUP_DISCOVERY = 4,  // the same attributes as CNA_GROUP_ALL, but always read again
+    CNA_GROUP_DISCOVERY = 4,  // like CNA_GROUP_ALL, but always reads the function and its port again
     CNA_GROUP_LINK = 8,       // whether the function and its port have a link
     CNA_GROUP_ALL = 10,       // the attributes of a function, its port and its adapter
 };
@@ -103,25 +103,26 @@ public:
 
     RM_STATUS GetBoardNum(HBA_NAME function, uint32_t* board);
     RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);  // finds the name of a function by its board number
-    // Finds the tags of a function in the management service: `asic` receives the tag of its adapter, and `physical`
-    // the tag of the function itself.
+    // Finds the tags of a PCI function in the management service: `adapterTag` receives the tag of its adapter, and
+    // `functionTag` the tag of the PCI function itself.
     //
-    // An iSCSI function has one or more initiators. `logical` receives the tag of one of its initiators:
-    // - If `function` is the name of an initiator, `logical` receives the tag of this initiator.
-    // - If `function` is the name of the iSCSI function itself, `index` selects the initiator. Afterwards, `index` is
-    //   the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator with this index.
+    // An iSCSI function has one or more initiators. `initiatorTag` receives the tag of one of its initiators:
+    // - If `function` is the name of an initiator, `initiatorTag` receives the tag of this initiator.
+    // - If `function` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator. Afterwards,
+    //   `initiatorIndex` is the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator
+    //   with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                       uint32_t* initiatorIndex);
-    // The next two functions find the tags of the adapter and of the physical port to which a function belongs. In the
-    // management service, the node of a port has the type "PortDiscoveryAndConfiguration".
+    // The next two methods find the tags of the adapter and of the physical port to which a PCI function belongs. Their
+    // name comes from the management service, which calls the node of a port "PortDiscoveryAndConfiguration".
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetSerialNumber(HBA_NAME function, char* text, uint32_t size);
 
     // Reads a group of attributes from the adapter again. `group` is a CnaAttributeGroup. The groups CNA_GROUP_ADAPTER,
-    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they were last read at least 3 seconds ago, or if a caller
-    // has requested a refresh: GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS is such a request. For an FCoE
-    // function, RefreshCNAAttrs() acquires the semaphore of the port.
+    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are not read again within 3 seconds. But a caller can request an earlier
+    // refresh of the PCI function and its port: by a call of GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS. For an
+    // FCoE function, RefreshCNAAttrs() acquires the semaphore of the port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
     // The next three functions read attributes from the management service. They return true if this has succeeded. The
     // first two functions read the attributes of the adapter into the members of its CnaAdapter. GetPhysicalAttrs()
@@ -130,10 +131,10 @@ public:
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
 
-    // The next functions return attributes as they were last read from the adapter. They return RM_STATUS_ERROR if the
-    // function or the attribute is unknown. If this kind of function does not have the attribute, the output parameter
-    // keeps its value. The status is then RM_STATUS_OK, or for a few attributes a failure (see `statusForOtherKinds` in
-    // CnaAttributes.cpp).
+    // The three methods GetCNAAttr…() return attributes as they were last read from the adapter. They return
+    // RM_STATUS_ERROR if the PCI function or the attribute is unknown. If this kind of PCI function does not have the
+    // attribute, the output parameter keeps its value. The status is then RM_STATUS_OK, or for a few attributes a
+    // failure (see `statusForOtherKinds` in CnaAttributes.cpp).
     RM_STATUS GetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
     RM_STATUS GetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
@@ -176,9 +177,9 @@ private:
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 
-    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;   // key: the 8 bytes of the function's name, as one number
-    std::map<uint64_t, CnaFunction*> CnaTempMACMap;   // key: the function's current MAC address, as one number
-    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;  // key: the function's board number
+    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;  // key: the 8 bytes of the function's name, as one number
+    std::map<uint64_t, CnaFunction*> CnaTempMACMap;  // key: the function's current MAC address, as one number
+    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;
     Cards m_AsicContainerMap;
     CRizFeatureList* m_pFeatureList;
     bool m_bInit = false;
@@ -193,6 +194,6 @@ private:
     int m_NextBoardNum = FIRST_CNA_BOARD;
 };
 
-// These functions search the converged adapters of this host. They return null if there is no function with this name.
+// Both calls return null if no converged adapter of this host has a PCI function with this name.
 CnaFunction* findConvergedFunction(HBA_NAME function);
 CnaAdapter* findConvergedAdapter(HBA_NAME function);

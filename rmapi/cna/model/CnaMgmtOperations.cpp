@@ -5,7 +5,7 @@
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// NOT_FOUND is returned for an unknown function, and NOT_AVAILABLE if the hardware does not support an operation.
+// NOT_FOUND is returned for an unknown PCI function, and NOT_AVAILABLE if the hardware does not support an operation.
 static constexpr RM_STATUS NOT_FOUND = RM_STATUS_ERROR_NOT_SUPPORTED;
 static constexpr RM_STATUS NOT_AVAILABLE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
@@ -198,7 +198,7 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
     if (!function->m_pAdapter)
         return RM_STATUS_ERROR;
     EventLog* events = function->m_pAdapter->GetEventLogObject();
-    events->GetEventLogEntries();  // reads the new entries of the adapter, which is not supported on Linux
+    events->GetEventLogEntries();  // does nothing on Linux, where new entries cannot be read
     // RemoveAndReturnEntries() removes the entries from `events`, even if they do not fit into the list of the caller.
     const std::vector<EventLog_Entry> entries = events->RemoveAndReturnEntries();
     const uint32_t capacity = log->count;

@@ -97,7 +97,7 @@ RM_STATUS CnaPort::EraseConfig()
 // `list` to `speeds`, and sorts `speeds` from high to low.
 void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds)
 {
-    // `list` is a text such as "10gb,40gb,1gb". Each number stands between a comma and the unit.
+    // `list` is a text such as "10gb,40gb,1gb". The unit follows each number, and a comma separates the speeds.
     constexpr size_t UNIT_AND_COMMA_LENGTH = 3;
     std::ranges::transform(unit, unit.begin(), [](unsigned char letter) { return char(tolower(letter)); });
     const size_t oldCount = speeds->size();

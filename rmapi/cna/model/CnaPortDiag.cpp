@@ -138,10 +138,10 @@ private:
                                     : RunDIZADmaTest(controller, &m_control);
     }
 
-    // Adds the result of a chunk to m_results. The service does not report how many cycles of a chunk have failed. So
-    // the number of errors is not exact:
+    // Adds the result of a chunk (a part of the cycles) to m_results. The service does not report how many cycles of a
+    // chunk have failed. So the number of errors is not exact:
     // - The first chunk that fails counts as `cycles` errors. But if the test stops at errors, it counts as one error.
-    // - Each later chunk that fails counts as one error.
+    // - Each later chunk that fails counts as one error. The reason for this difference is not known.
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
@@ -172,7 +172,7 @@ private:
     }
 
     const CnaPort& m_port;
-    const Loopback* const m_kind;  // null if there is no such test
+    const Loopback* const m_kind;  // null if the caller has requested an unknown test
     const uint32_t m_stopOnErrors;
     const std::string m_pattern;
     rm_diag_results& m_results;
@@ -184,7 +184,6 @@ private:
 
 }  // namespace
 
-// Runs a loopback test on the port.
 RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
                                const char* pattern, rm_diag_results* results)
 {

@@ -1,5 +1,5 @@
-// The functions of CRizCNAMgmt that return true or false: they check the kind of a function, and what its port and its
-// adapter support.
+// The methods of CRizCNAMgmt that return true or false: they check the kind of a PCI function, and what its port and
+// its adapter support.
 #include <algorithm>
 
 #include "common/LetterCase.h"
@@ -36,13 +36,13 @@ bool CRizCNAMgmt::isRoCE(HBA_NAME name)
 
 bool CRizCNAMgmt::isFCoE(HBA_NAME name)
 {
-    // The management service may not report an FCoE port. So also check the ports that the driver reports.
+    // Some FCoE ports are reported by the driver, but not by the management service. So also check the ports of the
+    // driver.
     const HbaPort* port = m_pFeatureList->GetHbaPortObject(name);
     return isOfKind(GetCnaFunction(name), CNA_FCOE) || (port && port->IsFcoe());
 }
 
-// Returns true for the functions of all converged adapters. The name of this function comes from the Drussel family,
-// but the function does not check the family.
+// Returns true for the PCI functions of all converged adapters, and not only for those of the Drussel family.
 bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
 {
     return GetCnaFunction(name) || isFCoE(name);
@@ -50,21 +50,18 @@ bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
 
 // ---- Ports
 
-// Returns true if the port has NIC and FCoE functions.
 bool CRizCNAMgmt::is_NIC_FCoE_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
     return port && port->m_NICCount > 0 && port->m_FCoECount > 0;
 }
 
-// Returns true if the port has NIC and iSCSI functions.
 bool CRizCNAMgmt::is_NIC_iSCSI_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
     return port && port->m_NICCount > 0 && port->m_iSCSICount > 0;
 }
 
-// Returns true if the port has NIC functions, but no storage functions.
 bool CRizCNAMgmt::is_NIC_Only_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
@@ -97,8 +94,8 @@ static bool isLinkUpAfterRefresh(CnaFunction& function)
     return copyUnderLock(function.m_pAdapter, function.m_LogicalLinkStatus) == CNA_LINK_UP;
 }
 
-// Reads the links of all functions of the port again, and returns true if any of them is up. The function `name` itself
-// also counts.
+// Reads the links of all PCI functions of the port again, and returns true if any of them is up. Despite the word
+// "Sibling", this includes the link of the PCI function `name`.
 bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
@@ -122,12 +119,12 @@ std::optional<Tags> findAdapterAndPortTags(CRizCNAMgmt& model, HBA_NAME name)
     return Tags{int32_t(adapter), int32_t(port)};
 }
 
-// Reads the channel modes of an adapter. Pass true for `inProfiles` if the adapter belongs to the Morvane family,
+// Reads the channel modes of an adapter. Pass true for `fromProfiles` if the adapter belongs to the Morvane family,
 // because these adapters store their modes in profiles. Returns nothing if the modes cannot be read.
-std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
+std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool fromProfiles = false)
 {
     const auto tags = findAdapterAndPortTags(model, name);
-    const auto readModes = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
+    const auto readModes = fromProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
     return tags && readModes(tags->adapter, &modes) == RM_STATUS_OK ? std::optional(modes) : std::nullopt;
 }
@@ -152,9 +149,9 @@ bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
 // is configured for the next reboot, because callers need the current mode.
 bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
-    const bool inProfiles = is_Morvane(name);
-    const auto modes = readChannelModes(*this, name, inProfiles);
-    return modes && copyFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
+    const bool fromProfiles = is_Morvane(name);
+    const auto modes = readChannelModes(*this, name, fromProfiles);
+    return modes && copyFieldText(modes->CurrentManagementType) != (fromProfiles ? "None" : "N/A");
 }
 
 // Returns true if the adapter can work with channels. "MC" stands for "multichannel".
@@ -168,7 +165,7 @@ bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 
 bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 {
-    const auto modes = is_Morvane(name) ? readChannelModes(*this, name, /* inProfiles */ true) : std::nullopt;
+    const auto modes = is_Morvane(name) ? readChannelModes(*this, name, /* fromProfiles */ true) : std::nullopt;
     return modes && std::ranges::any_of(splitText(upperCase(copyFieldText(modes->SupportedMCTypes)), ","),
                                         [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
 }

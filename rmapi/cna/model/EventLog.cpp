@@ -19,7 +19,6 @@ RM_STATUS EventLog::ClearEventLogs()
     return status;
 }
 
-// Returns the number of entries.
 uint32_t EventLog::GetSize() const
 {
     std::lock_guard lock(m_Lock);

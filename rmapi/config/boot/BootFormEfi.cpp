@@ -33,8 +33,8 @@ constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CO
 // flagAt(), numberAt() and codeAt() describe how region 10 contains a setting: as a flag, as a number, or as a code
 // from a table. Their arguments are the offset and the mask of the setting.
 //
-// `max` is the maximum that callers receive, and `acceptedMax` is the largest value that is accepted. BootTargetScan
-// can also be 3 or 4, and every value of DevicePathSelection except 1 means "off".
+// Callers receive `max` as the maximum of a setting. But some settings accept larger values, up to `acceptedMax`:
+// BootTargetScan can be 3 or 4, and every value of DevicePathSelection except 1 means "off".
 constexpr auto createSettingsTable(const CodeTable& speed)
 {
     return std::to_array<BootSetting<Efi>>({

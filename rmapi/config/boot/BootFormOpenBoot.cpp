@@ -35,7 +35,7 @@ constexpr BootSetting<OpenBoot> SETTINGS[] = {
 // The fields that describe the boot device.
 constexpr ImageField HAS_DEVICE = flagAt(FLAGS, 0x4), HAS_DID = flagAt(FLAGS, 0x80), HAS_WWPN = flagAt(FLAGS, 0x100);
 constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, BYTE_MASK), DID = numberAt(26, DID_MASK);
-constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8
+constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8 of the flash
 
 }  // namespace
 

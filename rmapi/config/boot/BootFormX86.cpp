@@ -122,7 +122,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
     return RM_STATUS_OK;
 }
 
-// Converts all boot devices except for the first one into the image of region 9.
+// Creates the content of flash region 9: all boot devices except for the first one, which is in region 8.
 RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 {
     initRegionImageWithSignature(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);

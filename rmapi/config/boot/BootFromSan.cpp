@@ -41,8 +41,9 @@ RM_STATUS readEfiSettingsRegion(int board, RegionImages& images)
     return replaceNotInitializedByOk(BFS_ReadConfigRegion10(board, images.region10));
 }
 
-// Reads the images that belong to the settings for the x86 BIOS or for EFI: region 0, which contains the loop address,
-// and the state of the boot code. `readRegions` reads the other regions, which are different for the x86 BIOS and EFI.
+// Reads everything that the settings for the x86 BIOS or for EFI consist of: the state of the boot code, region 0 with
+// the loop address, and the other flash regions. `readRegions` reads these other regions, which are different for the
+// x86 BIOS and EFI.
 RM_STATUS readBootRegionImages(int board, RM_STATUS (*readRegions)(int board, RegionImages& images),
                                RegionImages& images)
 {
@@ -164,9 +165,9 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
 // EFI settings on the adapter. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Read the present EFI settings from region 10. The other images remain zero, because the settings that come from
-    // them are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and writeEfiSettingsRegions()
-    // does not write AdapterBootEnabled.
+    // Read the present EFI settings from region 10. `images.region0` and `images.bootState` remain zero, because their
+    // settings are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
+    // writeEfiSettingsRegions() does not write AdapterBootEnabled.
     RegionImages images;
     if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
         return false;
@@ -190,8 +191,8 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    // Read the present x86 settings from the regions 8 and 9. The other images remain zero, because the settings that
-    // come from them are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
+    // Read the present x86 settings from the regions 8 and 9. `images.region0` and `images.bootState` remain zero,
+    // because their settings are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
     // writeX86SettingsRegions() does not write AdapterBootEnabled.
     RegionImages images;
     if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
@@ -279,8 +280,8 @@ RM_STATUS writeEfiSettingsAndNvmeIfSupported(int board, const RM_BOOT_PARAMS_EFI
 // ---- Checks before reading and writing
 
 // Returns RM_STATUS_OK if the boot settings of the board can be read and written, and otherwise the reason why not. If
-// `record` is null, the caller only wants to print the adapter's regions or to write default settings. This is also
-// allowed if the port cannot boot from the SAN.
+// `record` is null, the caller only wants to print the flash regions with the settings, or to write default settings.
+// This is also allowed if the port cannot boot from the SAN.
 RM_STATUS checkBootSettingsAccess(int board, const void* record)
 {
     if (board < 0)
@@ -293,8 +294,7 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
     return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Reads the settings into `record`. If `record` is null, prints the bytes of the adapter's regions with the settings
-// instead.
+// Reads the settings into `record`. If `record` is null, prints the content of the flash regions with the settings.
 template <typename Record>
 RM_STATUS readSettingsOrPrintDebugDumpIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
                                              RM_STATUS (*print)(int))

@@ -9,7 +9,7 @@
 
 // ---- Fields
 
-// Returns the size in bytes of the smallest number that can hold the mask.
+// Returns the size of the mask in bytes. Zero bytes above its highest bit do not count.
 static size_t getSizeInBytes(uint32_t mask)
 {
     return (std::bit_width(mask) + 7) / 8;
@@ -29,7 +29,8 @@ int32_t ImageField::load(const uint8_t* image) const
     return row == codeTable->rows.end() ? codeTable->defaultValue : row->value;
 }
 
-// Converts the value of a setting into the bits that the image contains at the position of the mask.
+// Returns the bits that stand for this value of the setting in the flash region. They are already at the position of
+// `field.mask`.
 static uint32_t convertValueToImageBits(const ImageField& field, int32_t value)
 {
     if (field.kind == ImageField::CODE) {

@@ -72,7 +72,7 @@ constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
 constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
     TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 
-// A row of the table: a setting, its valid values, and its place in the image.
+// A row of the table: a setting, its valid values, and its place in the flash region.
 template <typename Record>
 struct BootSetting {
     RM_BOOT_PARAM Record::*member;

@@ -68,8 +68,8 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
     return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &bytesRead);
 }
 
-// Copies the boot devices, and converts the byte order of their names. The object on the adapter and the record of
-// RmBoot.h use different byte orders: in one of them, the 4 bytes of each half of a name are reversed.
+// Copies the boot devices, and converts the byte order of their names. Compared with the record of RmBoot.h, the object
+// on the adapter contains the 4 bytes of each half of a name in reverse order.
 static RM_STATUS copyDevicesAndConvertByteOrderOfWwns(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;

@@ -55,8 +55,8 @@ RM_STATUS readBootState(int board, uint8_t* bootState)
 
 bool isBootEnabled(int board, const uint8_t* bootState)
 {
-    // The image `bootState` contains the id of the boot program, or only zeros if booting is disabled. Converged
-    // adapters do not have this id.
+    // `bootState` contains the id of the boot program, or only zeros if booting is disabled. Converged adapters do not
+    // have this id.
     const bool isConverged = IsDrusselUsingBoardNum(board);
     if (!isConverged)
         return std::any_of(bootState + BOOT_PROGRAM, bootState + BOOT_PROGRAM_END,
@@ -166,7 +166,8 @@ static bool canOmitSpeedAndTopology(HBA_NAME port)
 
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
 {
-    // This value says that the port does not support loops. The speed and the topology are then not checked.
+    // BOOT_NOT_APPLICABLE means that the port does not support loops. For an unknown reason, every speed and every
+    // topology is then valid.
     if (alPa == BOOT_NOT_APPLICABLE)
         return true;
     if (!isValidAlpa(uint32_t(alPa)))
@@ -176,7 +177,7 @@ bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t to
         return true;
     if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
         return false;
-    // If users can set the speed of the link with CRM_SetForcedLinkSpeed(), every speed is valid as a boot setting.
+    // For an unknown reason, every speed is valid if users can set the speed of the link with CRM_SetForcedLinkSpeed().
     uint8_t canForceSpeed = 0;
     if (getForcedLinkSpeedSupport(port, &canForceSpeed) == RM_STATUS_OK && canForceSpeed)
         return true;

@@ -32,9 +32,8 @@ void setBootStateAndMarkUnsupportedSettings(Record& record, int board, const uin
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
-// Checks the D_ID of a boot device (the address of the target in the fabric). The last byte of a D_ID is the address of
-// the port in its loop, or 0 if the port is not in a loop. The D_ID 0 is valid, and means that the boot device has
-// none.
+// Returns true if the D_ID of a boot device (the address of the target in the fabric) is valid. Its last byte must be a
+// valid address in a loop, or 0 if the target is not in a loop. The D_ID 0 means that the boot device has none.
 bool isValidDid(uint32_t did);
 // Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port does not
 // support loops (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology.

@@ -66,7 +66,7 @@ static RM_STATUS setBootCodeEnabledAndRomVisible(int board, bool enable)
 // loads the program when it starts.
 static RM_STATUS enableBootProgram(int board)
 {
-    enum { INACTIVE = 0, ACTIVE = 1 };  // readBootBiosState() returns 2 if the flash contains no boot BIOS
+    enum { INACTIVE = 0, ACTIVE = 1 };  // values of `state`, which is 2 if the flash contains no boot BIOS
     WakeupRecord wakeup;
     if (ReadWakeupParms(board, &wakeup) != 0)  // only checks whether the record can be read
         return RM_STATUS_ERROR_READ_WAKEUP;

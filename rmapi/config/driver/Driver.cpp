@@ -36,8 +36,8 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     return RM_STATUS_OK;
 }
 
-// Does not read the version of the driver: always returns the type of the older drivers. This library does
-// not call the function, because GetDriverType() reads the real type.
+// Does not read the version of the driver: always returns the type of the older drivers. GetDriverType() reads the real
+// type.
 RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 {
     *type = LINUX_UP_TO_7;
@@ -123,7 +123,8 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 static RM_STATUS readDriverParamsIntoGlobalBuffer(HBA_NAME port, uint32_t& count)
 {
     const RM_STATUS status = GetDriverParams(port, &count);
-    // The buffer has space for all parameters. But one of these codes can come from the HBA API. Then try once again.
+    // gDriverParamsBuf1 has space for all parameters. But GetDriverParams() also reads the driver version from the HBA
+    // API, which can return one of these two status codes. Then try once again.
     const bool mustRepeat = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     return mustRepeat ? GetDriverParams(port, &count) : status;
 }

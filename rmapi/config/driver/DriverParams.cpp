@@ -68,7 +68,7 @@ RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
     return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);
 }
 
-// Writes the parameters for all ports together to gDriverParamsBuf1. `count` receives their number.
+// Writes the global parameters, which apply to all ports, to gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count)
 {
     const Driver* driver;

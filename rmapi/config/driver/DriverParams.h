@@ -138,8 +138,8 @@ RM_STATUS changeDriverConfigFile(const std::function<bool(const std::string& opt
 // with the ending ".old". The caller must hold DRIVER_CONF_LOCK.
 //
 // LinuxWriteModprobeFile() also adds `optionsLine` to the file, directly after the comment "# Dovove frfc options" (the
-// *header*). If `useExistingHeader` is 1, `lines` must contain the header, and `optionsLine` is inserted after it. If
-// `useExistingHeader` is 0, or if `lines` contains no header, the function adds a new header at the end of the file.
+// *header*). If `useExistingHeader` is 1 and `lines` contains a header, this header is used. Otherwise the function
+// adds a new header at the end of the file.
 //
 // They return RM_STATUS_OK, RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines);
@@ -158,8 +158,8 @@ int getDriverParamFileType(uint32_t* kind);
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
 // Merges two lines: copies the entries of `furtherLine` into `optionsLine`. Does not copy the entry `key`, which the
-// caller has already set or removed in `optionsLine`. If both lines contain another key, the entry in `optionsLine`
-// remains.
+// caller has already set or removed in `optionsLine`. If both lines contain an entry with the same key, the entry in
+// `optionsLine` remains.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key);
 
 // ---- Sysfs

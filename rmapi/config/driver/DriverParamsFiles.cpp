@@ -10,7 +10,7 @@
 
 #include "common/Files.h"
 
-// Copies the lines into one block, in which all lines have the same width: the length of the longest line, and
+// Copies the lines into one block, in which all lines have the same width: the length of the longest line plus
 // `spareBytes`.
 char* allocateBlockWithLines(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status)
 {

@@ -1,5 +1,5 @@
-// Reads and writes the options that modprobe passes to drivers from version 8 on. All options are written into one line
-// at the end of the file, after a header:
+// Reads and writes the options that modprobe passes to the driver, if the driver has version 8 or later. The library
+// writes all options into one line at the end of modprobe's configuration file, after a header:
 //
 //     # Dovove frfc options
 //     options frfc frfc_log_verbose=0x0 frfc_nodev_tmo=45
@@ -51,8 +51,8 @@ static bool createModprobeOptionsFile()
 }
 
 // Finds the file with the options for modprobe. In spite of its name, this function also creates the file if there is
-// none. `kind` receives the number of its row in FILES, beginning with 1. Returns 0 if there is such a file, and
-// otherwise 1.
+// none. `kind` receives the number of its row in FILES, beginning with 1. Returns 0, or 1 if there is no file and it
+// cannot be created.
 int getDriverParamFileType(uint32_t* kind)
 {
     std::error_code ignored;
@@ -118,7 +118,8 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     return *status == RM_STATUS_OK ? allocateBlockWithLines(lines, SPARE_BYTES, count, width, status) : nullptr;
 }
 
-// Copies the values of the options in a line to the first `count` records of gDriverParamsBuf1.
+// Copies the value of each option in a line to the record of this parameter in gDriverParamsBuf1. `count` is the number
+// of records in this buffer.
 static void copyModprobeOptionsToParamList(const std::string& line, uint32_t count)
 {
     for (const std::string& word : splitModprobeLine(line)) {
@@ -162,9 +163,9 @@ static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const 
     return joinLines(lines);
 }
 
-// Replaces the file with the options for modprobe by `lines` and `optionsLine`. The options stand after the comment
-// OPTIONS_HEADER (see formatOptionsFile()). Writes NEW_FILE first, which then replaces the old file at once. Keeps a
-// copy of the old file.
+// Writes `lines` and `optionsLine` to the file with the options for modprobe, in place of its old content.
+// `optionsLine` stands after the comment OPTIONS_HEADER (see formatOptionsFile()). Writes NEW_FILE first, which then
+// replaces the old file at once. Keeps a copy of the old file.
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
                                  const std::string& optionsLine)
 {
@@ -252,8 +253,8 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     return LinuxWriteModprobeFile(lines, USE_EXISTING_HEADER, options);
 }
 
-// Makes a permanent change for SetDriverParam() ("Sdp") if the driver is of version 8 or later ("V2"): changes a
-// parameter for all ports in the options for modprobe. The ramdisk contains a copy of these options. So it must be
+// Changes a parameter permanently for all ports, in the options for modprobe. SetDriverParam() ("Sdp") calls this
+// function if the driver is of version 8 or later ("V2"). The ramdisk contains a copy of these options. So it must be
 // built again.
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {

@@ -105,8 +105,8 @@ static bool waitForEndOfChildProcess(pid_t firstChild)
     do
         ended = waitpid(firstChild, &status, 0);
     while (ended < 0 && errno == EINTR);
-    // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. This counts as a
-    // success, because the first child only fails if it cannot start the second child.
+    // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. Then assume that
+    // the first child has started the second child. It only fails if fork() fails, which is rare.
     return status == 0;
 }
 

@@ -55,8 +55,8 @@ static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
         rm_fprintf(LogFp, "\nbuildHbaAttributes: ERROR could NOT acquire semaphore; handle = %x", api.handle());
         return RM_STATUS_ERROR_NO_RESOURCE;
     }
-    // Without the name of the module, its options cannot be read. This is no failure, because the list of parameters
-    // then keeps the values of the running driver.
+    // Without the name of the module, its options cannot be read. This is no failure, because gDriverParamsBuf1 already
+    // contains the values of the running driver.
     if (api.status() != RM_STATUS_OK)
         return RM_STATUS_OK;
     HBA_ADAPTERATTRIBUTES attributes{};
@@ -70,7 +70,7 @@ RM_STATUS copyModuleOptionsToParamList(HBA_NAME port, uint32_t count)
     std::string module;
     if (const RM_STATUS failed = readModuleName(port, module))
         return failed;
-    if (module.empty())  // the HBA API does not list the port, so the buffer keeps its values
+    if (module.empty())  // the HBA API does not list the port, so gDriverParamsBuf1 does not change
         return RM_STATUS_OK;
     for (const std::string& option : readModuleOptions(module))
         if (const size_t sign = option.find('='); sign != std::string::npos)

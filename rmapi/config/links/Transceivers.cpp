@@ -52,12 +52,12 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
 }
 
 // Converts the numbers in the pages of an SFP to the byte order of the host, if an older adapter has returned the
-// pages. Such an adapter reverses the bytes of each 32-bit word. a0Failed and a2Failed are not 0 if the page could not
-// be read.
+// pages. On a little-endian host, the bytes of each 32-bit word arrive in reverse order. On a big-endian host, there is
+// nothing to convert. a0Failed and a2Failed are not 0 if the page could not be read.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
-    if (isBigEndianHost)  // the pages already have the byte order of this host
+    if (isBigEndianHost)
         return;
     reverseBytesOfWordsIfPageWasRead(a0Failed, pageA0);
     reverseBytesOfWordsIfPageWasRead(a2Failed, pageA2);
@@ -103,7 +103,8 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
         // The numbers are little-endian, like the numbers of all supported hosts.
         restoreOrderOfWordsOnBigEndianHost(pages);
     } else if (areTransceiversReadByManagementService(family)) {
-        // The numbers are big-endian. In a QSFP, they are at other offsets than in an SFP.
+        // The management service returns the pages as 32-bit words. The numbers in the pages are big-endian. In a QSFP,
+        // they are at other offsets than in an SFP.
         restoreOrderOfWordsOnBigEndianHost(pages);
         if (isQsfp)
             BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
@@ -225,8 +226,8 @@ static RM_STATUS setSffDataVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data,
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Returns true if the port uses a trunk (several links that work as one port). Also returns false if the trunk cannot
-// be read.
+// Returns true if the port uses a trunk (several links that work as one port). Returns false if it does not, or if the
+// trunk cannot be read.
 static bool isTrunked(HBA_NAME port)
 {
     int active = 0;

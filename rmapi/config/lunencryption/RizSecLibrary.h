@@ -71,8 +71,8 @@ static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 154
 
 // ---- Status codes
 
-// The status codes that our code distinguishes. All other status codes of the encryption library mean a failure, too,
-// and are treated in the same way.
+// The status codes that our code distinguishes. All other status codes of the encryption library are other failures,
+// which are all treated alike.
 enum RizSecStatus : int32_t {
     RIZSEC_OK = 0,
     RIZSEC_START_FAILED = -10016,  // the library could not be initialized

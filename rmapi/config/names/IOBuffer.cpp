@@ -6,7 +6,7 @@
 
 bool IOBuffer::addField(int size)
 {
-    // For an unknown reason, the fields must not fill the whole buffer: at least one byte remains unused.
+    // At least one byte of the buffer must remain unused. The reason for this rule is not known.
     if (size < 0 || m_BufferSize + size_t(size) >= m_Data.size() || m_NumFields >= m_FieldSizes.size())
         return false;
     m_FieldSizes[m_NumFields++] = size_t(size);

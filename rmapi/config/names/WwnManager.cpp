@@ -151,7 +151,7 @@ NamesRead getWwnsPendingUntilRestart(const CRizWWN& record)
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
     const bool isUnknownKind = pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE;
     if (isUnknownKind)
-        return {};  // no names, and no status
+        return {};  // no names, and RM_WWN_STATUS_NONE
     const bool isVolatile = pending == PENDING_VOLATILE;
     NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
     const bool needsHostRestart = record.IsRebootNeeded();  // at present, this is true for all changes

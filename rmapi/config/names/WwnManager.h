@@ -144,10 +144,10 @@ private:
 
     CRizThreadLock m_Lock;
     std::vector<CRizWWN> m_Records;  // The index is the board number. The size is fixed before the threads start.
-    std::unique_ptr<std::mutex[]> m_InitLocks;  // one for each board, held while a thread reads the names of the port
+    std::unique_ptr<std::mutex[]> m_InitLocks;  // one for each port, held while the names of this port are read
     std::vector<CRizWWNDisco> m_SanNames;       // all names that were found in the storage network
     bool m_DiscoveryRequested = false;
-    bool m_DiscoveryDone = false;  // true if m_SanNames is complete, and no change has used it yet
+    bool m_DiscoveryDone = false;  // true if m_SanNames is complete, and no change of names was checked with it yet
     bool m_ThreadsStarted = false;
     bool m_IsFileTrusted = false;            // true if only root and the user of this process can write the data file
     bool m_IsFileRead = false;               // true if the data file was read at the last attempt, or did not exist

@@ -115,9 +115,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, c
 // forever. A failed change is not repeated, because its caller receives the failure.
 bool CRizWWNMgmt::mustRepeatWwnChange(const CRizWWN& record, bool isRecent)
 {
-    // The other process has written its names to the data file. So the file contains neither the new names of this
-    // change, nor the names that it contained directly after this change. (These two are different if this process
-    // could not write the file.)
+    // If another process has replaced the new names, it has written its own names to the data file. Then the file
+    // contains neither the new names of this change, nor the names that this process found in the file directly after
+    // the change. (These two are different if this process could not write the file.)
     const std::optional<WwnPair> namesInFile = readWwnsForNextRestartFromFile(record);
     const bool areNamesReplaced =
         namesInFile && namesInFile != record.m_Change.names && namesInFile != record.m_FileNamesAfterChange;
@@ -138,8 +138,8 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
-        // The change has finished, and its caller repeats the call to receive the result. If the change must be made a
-        // second time, continue as for a new change: the caller of this function then queues it again.
+        // The earlier change has finished, and this request asks for its result. If the change must be made a second
+        // time, continue as for a new change, so that it is queued again.
         record.m_ChangeDone = false;
         record.m_IsSecondAttempt = mustRepeatWwnChange(record, isRecent);
         if (!record.m_IsSecondAttempt) {
@@ -163,7 +163,7 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
 }
 
 // Returns true if the record `local` must be read again before the port of `changed` gets the name `wwpn`. `stored` is
-// the record of the same port in the data file.
+// the record in the data file for the port of `local`.
 bool CRizWWNMgmt::mustRefreshRecordBeforeChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
                                                 HBA_NAME wwpn)
 {
@@ -173,8 +173,8 @@ bool CRizWWNMgmt::mustRefreshRecordBeforeChange(const CRizWWN& local, const CRiz
     if (isOutdated && concernsThisChange)
         return true;
     // The file contains only the last change of each port. If this is a volatile change, the port can also have new
-    // names in flash, from an earlier change. One of them can be `wwpn`. So read the flash, unless this process has
-    // already read it (m_FlashNames).
+    // names in flash, from an earlier change. One of them can be `wwpn`. So read the flash, unless m_FlashNames already
+    // contains its names and the record is up to date.
     return stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
 }
 
@@ -207,7 +207,7 @@ void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME
 // ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.
 
 // Checks whether the port can get these volatile names. They must differ from its factory names and from its
-// non-volatile names. The log calls a change to such names a "restore".
+// non-volatile names. If they are the same, the log calls the change a "restore".
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkVolatileWwnsAreAllowed(const CRizWWN& record, const WwnPair& names) const
 {
     const auto refuse = [this](const char* reason, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
@@ -243,7 +243,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
             return refusal;
     if (record.areOriginalWwns(change.names)) {
         // The change only restores names that belonged to this port before. So they are not compared with the names of
-        // other ports. But the initialisation thread must have tried to read all ports.
+        // other ports. For an unknown reason, the initialisation thread must have tried to read all ports nevertheless.
         if (m_Initialized)
             return {};
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
@@ -258,8 +258,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
 }
 
 // Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise returns
-// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, and the caller must repeat the call. The first call after the initialisation of
-// all records requests a discovery from the change thread. Each discovery is used for only one change.
+// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, and the caller must repeat the call. When the names of all local ports were
+// read, the next call makes the change thread search for the names in the storage network. The result is used for only
+// one change.
 RM_STATUS CRizWWNMgmt::requestDiscoveryUnlessDone()
 {
     if (m_DiscoveryDone) {

@@ -117,8 +117,8 @@ void CRizWWNMgmt::updateWwnRecordInFile(uint32_t board, const CRizWWN& record)
 
 // ---- Changes in the file
 
-// Returns the record of another port that has a pending change to the WWPN of the planned change, or null. `stored`
-// contains the records in the file.
+// Returns the record of another port whose pending change has the same WWPN as the planned change, or null. `stored`
+// contains the records in the data file.
 const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
                                                         const std::vector<CRizWWN>& stored) const
 {
@@ -133,10 +133,10 @@ const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
     return nullptr;
 }
 
-// Writes a planned change to the file. `former` receives the record that the file contained for this port
-// before. Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file
-// is locked during this function, so that two processes cannot reserve the same WWPN. The caller must hold the
-// semaphore of the port.
+// Writes a planned change to the data file. `former` receives the record that the file contained for this port before.
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file is locked
+// during this function, so that two processes cannot reserve the same WWPN. The caller must hold the semaphore of the
+// port.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -162,8 +162,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndWriteWwnChangeToFile(const CRizWW
     return {};
 }
 
-// Reads from the file which names the port will use after the next restart. Returns an empty value if the file does not
-// contain this port or cannot be read.
+// Returns the names that the port will use after the next restart, according to the data file. Returns an empty value
+// if the file does not contain this port or cannot be read.
 std::optional<WwnPair> CRizWWNMgmt::readWwnsForNextRestartFromFile(const CRizWWN& record)
 {
     const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];

@@ -152,9 +152,9 @@ void CRizWWNMgmt::readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& sem
         record.SetWWNN(names.wwnn);
 }
 
-// Reads the names of a port into its record, and then reads the pending change from the data file. The port's semaphore
-// is held until the end, so that no process can change the names between the two steps. m_Lock must not be held while
-// commands run on the adapter. Therefore the names are first read into a copy of the record.
+// Reads the names of a port into its record. Then reads from the data file which new names are pending for this port.
+// The port's semaphore is held until the end, so that no process can change the names between the two steps. m_Lock
+// must not be held while commands run on the adapter. Therefore the names are first read into a copy of the record.
 void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());  // the index of the record is the board number
@@ -188,12 +188,13 @@ void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
         initializeWwnRecord(record, InitLogTexts::INITIALIZED_BY_CALLER);
 }
 
-// Updates the pending change of a record from the data file and from the names on the adapter. If `correctsFile` is
-// true, also writes the updated record to the file.
+// Finds out which change of names is pending for a port, and stores this change in `record`. Reads the data file and
+// the names on the adapter. If `correctsFile` is true, also writes the updated record to the file.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
     if (hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
-        // Do not read the adapter. If the change thread is still making the change, it will update the record itself.
+        // While the change thread makes the change, it updates the record itself. After that, until a caller has read
+        // the result, the record is only updated from the data file.
         std::lock_guard lock(m_Lock);
         constexpr bool IS_PORT_HELD = false;
         if (!record.m_IsChangeInProgress)
@@ -214,8 +215,9 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     std::lock_guard lock(m_Lock);
     if (record.m_IsChangeInProgress)  // a caller has just requested a change; the change thread will update the record
         return;
-    // The adapter already reports the names that it will use after the next restart as its non-volatile names. But
-    // until then, m_NonVolatile must contain the old names. So only m_FlashNames receives the new names.
+    // The non-volatile names that were just read from the adapter can already be the new names, which the port will
+    // only use after the next restart. Until then, m_NonVolatile must contain the old names. So only m_FlashNames
+    // receives the new names.
     newRecord.m_NonVolatile = record.m_NonVolatile;
     record.copyWwnsReadFromAdapter(newRecord);
     Resync(record, bool(semaphore));

@@ -119,8 +119,8 @@ void CRizWWNMgmt::storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned
 }
 
 // Clears the volatile names of a port that has received new non-volatile names. The port would use the volatile names
-// instead. `wereDetectedBefore` is the result of detectVolatileWwnsBeforeChange(). If it is false, the port can still
-// have volatile names: before the change, they could not be detected if they were the same as the non-volatile names.
+// instead. `wereDetectedBefore` is the result of detectVolatileWwnsBeforeChange(). If it is false, the function checks
+// again: volatile names that were the same as the old non-volatile names can only be detected now.
 RM_STATUS CRizWWNMgmt::clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const
 {
     if (!wereDetectedBefore) {

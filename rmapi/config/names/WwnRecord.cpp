@@ -25,8 +25,8 @@ bool CRizWWN::operator==(const CRizWWN& other) const
     return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
 }
 
-// Returns true if an SLI-3 adapter has a pending change to the same non-volatile names. WwnRecord.h explains why the
-// port must not get these names as volatile names, too.
+// Returns true if the port belongs to an SLI-3 adapter, and has a pending change to `names` as non-volatile names.
+// WwnRecord.h explains why the port must not get these names as volatile names, too.
 bool CRizWWN::areForbiddenAsVolatileWwns(const WwnPair& names) const
 {
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
@@ -39,10 +39,12 @@ void CRizWWN::clearPendingChange()
 }
 
 // Returns the names that are pending on an adapter whose names could be read. The port can have volatile names and also
-// new names in flash, but only one pair can be reported:
-// - the new names in flash, if the last change was non-volatile, or if the port already uses its volatile names;
-// - otherwise the names that the port will use after the restart: its volatile names if it has any, or the names in
-//   flash.
+// new names in flash, but only one pair can be reported. If there are new names in flash, the function returns them in
+// two cases:
+// - if the last change was non-volatile,
+// - if the port already uses its volatile names.
+// Otherwise it returns the names that the port will use after the restart: its volatile names if it has any, or the
+// names in flash.
 WwnPair CRizWWN::choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const
 {
     const WwnPair& namesAfterRestart = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
@@ -66,7 +68,8 @@ void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     } else {
         // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their
-        // place. So if both pairs were the same at the last read, the names of a volatile change are lost.
+        // place. So if the adapter reported the same names for both at the last read, it has lost the names of the
+        // volatile change.
         const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                           hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
         if (isVolatileChangeLost)

@@ -165,8 +165,9 @@ private:
     void clearPendingChange();
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
     WwnPair choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const;
-    // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
-    // restores them, so it is not necessary to check whether another port has the same names.
+    // Returns true if these are the factory names of the port, or its non-volatile names while it is using other names.
+    // A change to these names only restores them, so it is not necessary to check whether another port has the same
+    // names.
     bool areOriginalWwns(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
@@ -178,9 +179,9 @@ private:
     uint32_t m_Board = NO_BOARD;
     WwnPair m_Current;   // the names that the port is using
     Reading m_Volatile;  // if the adapter has no volatile names, it reports its non-volatile names here
-    // If the non-volatile names cannot be read, m_NonVolatile contains the factory names instead, and `valid` is true,
-    // so that callers at least receive these names. `failure` then contains the reason, except if the adapter has no
-    // non-volatile names at all.
+    // If the non-volatile names cannot be read, m_NonVolatile.names contains the factory names instead. So that callers
+    // receive these names, m_NonVolatile.valid is true also in this case. m_NonVolatile.failure contains the reason,
+    // except if the adapter has no non-volatile names at all.
     Reading m_NonVolatile;
     Reading m_Factory;
     // The names in the flash memory of the adapter. While a non-volatile change is pending, these are the new names,

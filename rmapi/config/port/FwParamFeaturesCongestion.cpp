@@ -108,12 +108,11 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     return RM_STATUS_OK;
 }
 
-// Writes a new value of the parameter CGN-MODE into the object. This also changes some other bytes. Returns false if
-// the value is invalid. The valid values are:
+// Writes a new value of the parameter CGN-MODE into `object`, a copy of the object PORT_CONFIG. This also changes some
+// other bytes. Returns false if the value is invalid. The valid values are:
 // - 0: congestion management is off,
 // - 1: the adapter reacts to congestion without the driver,
-// - 2 to 4: the driver also reacts, least with 2 and most with 4. The byte ACR of the object contains this level (0 to
-//   2).
+// - 2 to 4: the driver also reacts, least with 2 and most with 4. The byte ACR then contains the value minus 2.
 // - 5: congestion is only monitored.
 static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 {

@@ -30,11 +30,10 @@ static RM_STATUS requestAttributeRefresh(const HBA_NAME& port)
     return _IntGetHBAFeature(port, FEATURE_REFRESH_ATTRS, &unused);
 }
 
-// Finds the tag by which the management service identifies a NIC function.
+// Finds the tag by which the management service identifies a NIC port.
 static RM_STATUS findNicFunctionTag(HBA_NAME port, int32_t& tag)
 {
-    // The trace below calls functionTag "PhysicalHBATag". An iSCSI function also has initiators, but a NIC function has
-    // none.
+    // Only functionTag is needed. The other values are for the second trace, which calls functionTag "PhysicalHBATag".
     uint32_t adapterTag = 0, functionTag = 0, initiatorTag = 0, initiatorIndex = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &adapterTag, &functionTag, &initiatorTag, &initiatorIndex)) {
         trace(TRACE_ISCSI_NIC,
@@ -50,8 +49,8 @@ static RM_STATUS findNicFunctionTag(HBA_NAME port, int32_t& tag)
     return RM_STATUS_OK;
 }
 
-// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. `call`
-// is the name of the calling function, for the traces.
+// Reads the properties of a NIC port, and its tag, by which the management service identifies the port. `call` is the
+// name of the calling C++ function, for the traces.
 static RM_STATUS readNicFunctionTagAndProperties(HBA_NAME port, const char* call, int32_t& tag,
                                                  MAL_NicPhysicalProperties& properties)
 {
@@ -63,7 +62,7 @@ static RM_STATUS readNicFunctionTagAndProperties(HBA_NAME port, const char* call
     return status;
 }
 
-// Changes the settings of a NIC function. Members of `settings` that the caller does not set have no effect.
+// Changes the settings of a NIC port. Members of `settings` that the caller does not set have no effect.
 static RM_STATUS writeNicSettings(int32_t tag, const char* call, const MAL_NicPhysicalSettings& settings)
 {
     const RM_STATUS status = MAL_SetNicPhysicalProperties(tag, &settings);
@@ -74,8 +73,8 @@ static RM_STATUS writeNicSettings(int32_t tag, const char* call, const MAL_NicPh
 
 // ---- Network boot
 
-// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. Returns
-// RM_STATUS_ERROR_NIC_FUNCTION if the function cannot boot from the network.
+// Reads the properties of a NIC port, and its tag, by which the management service identifies the port. Returns
+// RM_STATUS_ERROR_NIC_FUNCTION if the host cannot boot from the network with this port.
 static RM_STATUS readPropertiesIfBootable(HBA_NAME port, const char* call, int32_t& tag,
                                           MAL_NicPhysicalProperties& properties)
 {
@@ -183,8 +182,8 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 
 // ---- SR-IOV and VEPA
 
-// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. Returns
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support `feature`, or if its SR-IOV state is unknown.
+// Reads the properties of a NIC port, and its tag, by which the management service identifies the port. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support `feature`, or if its SR-IOV state is unknown.
 static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
                                            MAL_NicPhysicalProperties& properties)
 {
@@ -222,7 +221,7 @@ RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state)
 
 // ---- Virtual functions
 
-// Lists the MAC addresses of the virtual functions that belong to a NIC function.
+// Lists the MAC addresses of the virtual functions (SR-IOV) that belong to a NIC port.
 RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
 {
     if (!list || list->count == 0)

@@ -1,22 +1,22 @@
-// Reads and changes settings of NIC functions, 10GBASE-T ports and COMSTAR target ports.
+// Reads and changes settings of NIC ports, 10GBASE-T ports and COMSTAR target ports.
 #pragma once
 
 #include "RmCna.h"
 
-// ---- NIC functions of converged adapters
+// ---- NIC ports of converged adapters
 //
 // These functions send requests to the management service, and do not acquire the semaphore of the port. They return
-// - RM_STATUS_ERROR_ILLEGAL_MAC if no NIC function has this address,
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support the setting,
+// - RM_STATUS_ERROR_ILLEGAL_MAC if no NIC port has this address,
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the setting,
 // - or the status that the management service returned.
 
-// These functions read and change whether the host can boot from the network with this NIC function.
+// These functions read and change whether the host can boot from the network with this NIC port.
 // CRM_NIC_SetNetbootParams() also sets the boot method, for example "PXE" or "iBFT". The first two functions return
-// RM_STATUS_ERROR_NIC_FUNCTION if the NIC function cannot boot from the network.
+// RM_STATUS_ERROR_NIC_FUNCTION if the NIC port does not support booting from the network.
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);
-// These functions read and change the maximum bandwidth of the NIC function, in units of 100 Mbit/s. CRM_NIC_SetQoS()
+// These functions read and change the maximum bandwidth of the NIC port, in units of 100 Mbit/s. CRM_NIC_SetQoS()
 // returns RM_STATUS_ERROR_CNA_MAXIMUM if the value is not from 10 to 1000.
 RM_API RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
@@ -25,7 +25,7 @@ RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);
 
-// Lists the MAC addresses of the virtual functions (SR-IOV) that belong to the NIC function `port`. Before the call,
+// Lists the MAC addresses of the virtual functions (SR-IOV) that belong to the NIC port `port`. Before the call,
 // list->count is the capacity of the list. After the call, it is the number of virtual functions. Returns
 // RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_API RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list);

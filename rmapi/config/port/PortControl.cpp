@@ -40,8 +40,8 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
     uint32_t value = attributes.PortState;
-    // For all functions of converged adapters, the inventory has the right state. Without it, the result is 0
-    // (unknown).
+    // For all ports of converged adapters, the right state comes from the inventory (RizGetCNAAttrInt32()). If it
+    // cannot be read there, the result is 0 (unknown).
     if (kind != PortKind::Fc && RizGetCNAAttrInt32(port, PhysicalPortState, &value) != RM_STATUS_OK)
         value = 0;
     *state = uint8_t(value);
@@ -95,7 +95,8 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     // SLI-4 ports have other function types than FUNCTION_TYPE_FC.
     const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4) {
-        // The block also contains no enabled boot BIOS if its state could not be read. So check this on the adapter.
+        // If the block does not say that the boot BIOS is enabled, its state may only have been unreadable. So check
+        // this on the adapter.
         if (state != ENABLED)
             if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
                 return failed;
@@ -181,8 +182,8 @@ static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t s
         return refused;
     if (enable && state == FC_PORT_HELD_DOWN)
         return bringLinkUp(board, activation);
-    // A port that is disabled keeps its link until the next reset. If the port is enabled here, this reset has not
-    // happened yet, so the change is cancelled at once.
+    // When a port is disabled, it keeps its link until the next reset. If `enable` is true, the port was disabled, but
+    // this reset has not happened yet. So its link is still up, and the port is enabled at once.
     const RM_STATUS status = setLinkHeldDown(board, !enable);
     if (status == RM_STATUS_OK)
         *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;

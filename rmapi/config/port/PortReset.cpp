@@ -49,8 +49,8 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
     traceReset(*port, control);
     if (lacksFeature(*port, FEATURE_RESET))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    // This only checks whether the HBA API lists the port. The handle is closed at once, and is later written to the
-    // log.
+    // This only checks whether the HBA API lists the port. The handle is closed at once. Later, only its number is
+    // written to the log.
     const HBA_HANDLE handle = LocalAdapterHandle(*port).handle();
     if (!handle) {
         rm_printf("\nRMDL_ResetHBA: Can't find adapter.");

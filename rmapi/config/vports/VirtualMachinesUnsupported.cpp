@@ -7,7 +7,6 @@
         return RM_STATUS_ERROR_NOT_SUPPORTED; \
     }
 
-// Each line defines a function that only returns RM_STATUS_ERROR_NOT_SUPPORTED.
 UNSUPPORTED(VMGetHostInfo, RM_VM_HOST_INFO*)
 UNSUPPORTED(ListVM, RM_VM_LIST*)
 UNSUPPORTED(GetVMInfo, const wchar_t*, RM_VM_INFO*)

@@ -16,8 +16,8 @@
 
 // ---- Finding the board
 
-// Finds the board of a port. The caller passes in arePointersValid whether its own pointer arguments are valid. If they
-// are not, returns RM_STATUS_ERROR_NULL_BUFFER.
+// Finds the board of a port. Returns RM_STATUS_ERROR_NULL_BUFFER if arePointersValid is false, which means that the
+// caller has received a null pointer.
 static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)
@@ -29,8 +29,8 @@ static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointer
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Finds the board of a port that supports virtual ports. Fails for other ports, and if arePointersValid is false: then
-// the caller has received a null pointer.
+// Finds the board of a port that supports virtual ports, and fails for other ports. Returns RM_STATUS_ERROR_NULL_BUFFER
+// if arePointersValid is false, which means that the caller has received a null pointer.
 RM_STATUS checkPointersAndFindVportCapableBoard(const HBA_NAME& port, bool arePointersValid, int& board,
                                                 const char* call)
 {
@@ -39,8 +39,8 @@ RM_STATUS checkPointersAndFindVportCapableBoard(const HBA_NAME& port, bool arePo
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Finds the board of a port that supports virtual ports, and is not in target mode. Fails for other ports, and if
-// arePointersValid is false: then the caller has received a null pointer.
+// Finds the board of a port that supports virtual ports and is not in target mode, and fails for other ports. Also
+// fails if arePointersValid is false, which means that the caller has received a null pointer.
 RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
@@ -129,7 +129,8 @@ RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
 
 // ---- One virtual port
 
-// If the version of the record is not known, also writes a trace. `call` is the name of the calling function.
+// Returns true if this library supports the version of the record. Otherwise writes a trace. `call` is the name of the
+// calling function.
 static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* call = __builtin_FUNCTION())
 {
     if (attributes.version >= 1 && attributes.version <= RM_VPORT_VERSION)

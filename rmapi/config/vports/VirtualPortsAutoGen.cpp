@@ -31,7 +31,7 @@ static_assert(sizeof(VirtualPortNameTemplate) == 20);
 constexpr int REGION_AUTOGEN = 18;
 constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
-// Converts a name from the byte order of the host to the byte order of region 18, or back.
+// Converts a name from the byte order of the host to the byte order of region 18 in the flash, or back.
 void SwapWWN(HBA_NAME* name)
 {
     // The region contains the names in the byte order of SLI-3 adapters, even if the adapter is an SLI-4 adapter.
@@ -122,7 +122,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
 
 // ---- The next names
 
-// Returns the names for the next virtual port. Does not increment the counter.
+// Returns the names for the next virtual port. Does not reserve them: the next call returns the same names.
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     int board;
@@ -158,7 +158,7 @@ static RM_STATUS incrementVirtualPortNameCounter(int board)
     traceNameGenerator(nameTemplate, "VPAutoGenCreate");
     if (writeVirtualPortNameTemplate(board, nameTemplate))
         return RM_STATUS_OK;
-    // The trace contains only the further attempts.
+    // If the first attempt fails, try again. Only these further attempts are traced.
     for (int retry = 0; retry < RETRIES; ++retry) {
         if (writeVirtualPortNameTemplate(board, nameTemplate))
             return RM_STATUS_OK;
@@ -184,7 +184,7 @@ static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
     }
 }
 
-// Creates a virtual port with the next generated names, and increments the counter. Returns
+// Creates a virtual port with the next generated names, and increments the counter for generated names. Returns
 // RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
 // increments the counter. So a second call of this function uses the next names.
 static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
@@ -217,7 +217,8 @@ static bool runIfNameIsCommand(int board, HBA_NAME port, std::string_view name)
     }
     if (name != "***READONLY***")
         return false;
-    // This command has only one effect: if the adapter has no counter yet, VPAutoGenGetNext() writes its first value.
+    // The command "***READONLY***" creates no virtual port. But if the adapter has no counter for generated names yet,
+    // VPAutoGenGetNext() writes its first value.
     HBA_NAME unusedWwpn, unusedWwnn;
     VPAutoGenGetNext(port, &unusedWwpn, &unusedWwnn);
     return true;
@@ -237,8 +238,9 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
         return RM_STATUS_ERROR_HBA_BUSY;
     }
     // The names are generated from a counter on the adapter. If another virtual port already has the names,
-    // createVirtualPortWithNextNames() has incremented the counter. So try again, until the counter is above its last
-    // value. But an adapter may accept a new value without storing it. Therefore the number of attempts is limited.
+    // createVirtualPortWithNextNames() has incremented the counter. So try again, until the counter is above
+    // LAST_INDEX. But an adapter may accept a new value without storing it. Therefore the number of attempts is
+    // limited.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
         if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)

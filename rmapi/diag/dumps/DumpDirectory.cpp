@@ -130,9 +130,11 @@ static std::string formatDumpTime(time_t time)
     return text;
 }
 
-// Finds a name that no file in the directory has. basePath receives its path without the extension. Then calls
-// createFiles(), which can create files with this name, and returns 0 or an errno. EEXIST means that another process
-// has just used the name. Then the function tries again with the name for the next second.
+// Finds a name that no file in the directory has. The name ends with the present time. basePath receives the path with
+// this name, but without an extension.
+//
+// Then the function calls createFiles(), which can create files with this name, and returns 0 or an errno. EEXIST means
+// that another process has just used the name. In this case, the search continues with the name for the next second.
 template <typename CreateFiles>
 static RM_STATUS findUnusedNameAndCreateFiles(const std::string& nameStart, std::span<const char* const> extensions,
                                               std::string& basePath, CreateFiles createFiles)

@@ -79,8 +79,8 @@ bool renameDumpFile(const std::string& path, const std::string& newPath);
 bool isPlainFileName(const char* name);
 
 RM_API RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file);
-// Finds an unused name like findUnusedDumpPath(), for the dump of a converged adapter. The management service creates
-// the files. The buffer `basePath` must have 256 bytes.
+// Like findUnusedDumpPath(), but for the dump of a converged adapter, whose files the management service creates. The
+// buffer `basePath` must have 256 bytes.
 RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* basePath);
 
 // ---- Old files
@@ -97,11 +97,11 @@ bool parseDumpRetentionCount(const char* text,
                              uint32_t& count);  // returns false if the text does not begin with a number
 
 // These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
-// id, they remove the files of the oldest dumps:
+// id, they remove files of the oldest dumps:
 // - Dump_PurgeDumpFilesUnix() removes files of one kind (a DumpFileKind).
-// - Dump_PurgeDumpFiles() removes all files that the dumps of this adapter family have.
+// - Dump_PurgeDumpFiles() removes files of all kinds that a dump of this adapter family consists of.
 // - Dump_PurgeCnaDumpFiles() is for converged adapters. If coreOnly is not 0, it removes only core files, and otherwise
-//   all other files.
+//   files of all other kinds.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);
@@ -117,6 +117,6 @@ RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();
 // Returns 1 if the entries of the directory can be read with the standard layout of `dirent`, and 0 if not. The entries
-// must include "." and "..". isStandard is 0 if the caller expects another layout. This library supports no other
-// layout, so the function then always returns 0.
+// must include "." and "..". If isStandard is 0, the caller expects another layout. This library supports no other
+// layout, so it always returns 0 to such a caller.
 RM_API int Dump_IsDirentValid(const char* directory, uint32_t isStandard);

@@ -20,9 +20,8 @@ RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** record
                                       uint32_t family, bool textOnly);
 // Writes the line or the byte that ends each file. Ignores null streams, and always returns RM_STATUS_OK.
 //
-// For a dump about a temperature event (DUMP_FOR_TEMPERATURE), Dump_CreateDumpFiles() does not set the stream
-// `records`. The variable of the caller may contain any value. So during such a dump, this function and
-// Dump_CloseDumpFiles() ignore `records`.
+// If gDumpType is DUMP_FOR_TEMPERATURE, this function and Dump_CloseDumpFiles() ignore `records`.
+// Dump_CreateDumpFiles() has not set this stream for such a dump, so the variable of the caller may contain any value.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 // Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
@@ -40,9 +39,9 @@ public:
 
     RM_STATUS create(const std::string& id, bool textOnly);
     // Waits until the image file, which contains the dump of the firmware, is on the disk. After a success, the caller
-    // can delete the dump on the adapter, and closeAndRemoveIncompleteFiles() never removes the file. Without this
-    // call, closeAndRemoveIncompleteFiles() removes the file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or
-    // the text file is not complete.
+    // can delete the dump on the adapter. An image file counts as incomplete until this function has succeeded, so
+    // closeAndRemoveIncompleteFiles() would remove it. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or the
+    // text file is not complete.
     RM_STATUS flushImageToDisk();
     // Closes the files, and removes them if one of them could not be written completely. In this case, returns
     // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,

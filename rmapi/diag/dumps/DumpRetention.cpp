@@ -118,8 +118,8 @@ int getPurgeCaseForTrace(size_t retentionCount, size_t readOnlyCount, size_t wri
     return writableCount > 0 ? firstCase + 1 : firstCase + 2;
 }
 
-// Calls a function for each kind of file. All calls return the same status, because they only fail if the id is null.
-// The function returns this status.
+// Calls call() for each kind of file, and returns its last status. All calls return the same status, because call()
+// only fails if the id is null.
 RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const char* id,
                                   std::initializer_list<DumpFileKind> kinds)
 {
@@ -154,7 +154,8 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
     const size_t fileCount = writable.size() + readOnlyCount;
     // Normally, the caller then creates a new file of this kind. So one more file must be removed.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
-    // But the only dump for which FAT files are purged (see Dump_GenerateEfdDump) creates no FAT file.
+    // But files with failure-analysis data (FAT) are only purged before a dump that creates no such file (see
+    // Dump_GenerateEfdDump).
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
     trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", fileCount, readOnlyCount,
@@ -217,7 +218,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
     // The dumps of a converged Direzov adapter are created by way of its FCoE port. So this port determines their ids.
-    // All other functions of the adapter have board numbers from MAX_BOARDS.
+    // All other PCI functions of the adapter have board numbers of MAX_BOARDS or higher.
     const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
     if (HBA_NAME fcoePort; isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
         port = fcoePort;

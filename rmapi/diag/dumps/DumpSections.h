@@ -71,10 +71,10 @@ RM_API RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text);
 // Calls Dump_DriverParamsTable() and Dump_LinuxDriverParams(). Always returns RM_STATUS_OK. The caller must not hold
 // the semaphore of the port.
 RM_API RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records);
-// Writes a table with all parameters of the driver.
+// Writes a table with the name, the limits and the values of each driver parameter.
 RM_API RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records);
-// Writes the parameters in the configuration file of the driver. Returns RM_STATUS_ERROR if the driver is for another
-// operating system.
+// Copies the parameters from the driver's configuration file to the dump. Returns RM_STATUS_ERROR if the driver is for
+// another operating system.
 RM_API RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE* unused);
 // These functions do the work of Dump_LinuxDriverParams() for driver versions up to 7.x, and from 8.x on. If the
 // configuration file cannot be read, they write nothing and return RM_STATUS_OK.
@@ -117,9 +117,9 @@ RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words);
 // Reads the table, and writes it to the text file. The caller must free the table, also after a failure.
 RM_API RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** table);
-// Writes the areas of memory that the table lists. If an area cannot be read, continues with the next area. If an
-// indirect address cannot be read, or if there is not enough memory, returns the failure at once. Otherwise returns the
-// status of the last area.
+// Writes the areas of memory that the table lists. If an area cannot be read, continues with the next area, and returns
+// the status of the last area. But returns a failure at once if there is not enough memory, or if the address of an
+// area cannot be read. Some entries of the table contain no address, but only say where the adapter stores it.
 RM_API RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table);
 
 // ---- Logs (see DumpSectionsLogs.cpp)

@@ -171,7 +171,6 @@ RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter,
 
 // ---- Fibre Channel adapters
 
-// Writes the section with the model of the adapter.
 RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
     return writeLinesAsSection(MODEL, {{"Model", adapter->Model}, {"Description", adapter->ModelDescription}}, text,
@@ -185,7 +184,6 @@ RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
         NAMES, {{"Port WWN", formatWwn(names->PortWWN)}, {"Node WWN", formatWwn(names->NodeWWN)}}, text, records);
 }
 
-// Writes the section with the serial number of the adapter.
 RM_STATUS Dump_SerialNumber(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
     return writeLinesAsSection(SERIAL, {Line(SERIAL.label, adapter->SerialNumber)}, text, records);
@@ -285,7 +283,6 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
 
 // ---- Functions of converged adapters
 
-// Writes the section with the model of a converged adapter.
 RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributesAsLines(
@@ -306,13 +303,11 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
                                text);  // the line has the same label as its section
 }
 
-// Writes the section with the serial number of a converged adapter.
 RM_STATUS Dump_CnaSerialNumber(HBA_NAME function, FILE* text)
 {
     return writeLinesAsSection(CNA_SERIAL, readAttributesAsLines(function, {{SERIAL.label, SerialNumber}}), text);
 }
 
-// Writes the section with the firmware versions of a converged adapter.
 RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributesAsLines(function, {{FIRMWARE.label, FirmwareVersion},

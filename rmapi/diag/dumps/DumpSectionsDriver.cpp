@@ -30,8 +30,8 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     return writeDumpSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
-// Writes those lines of a configuration file that contain searchedText. If endText is not null, writes it after these
-// lines. readFile() reads the file, and readerName is the name of this function for the trace.
+// Copies those lines of a configuration file that contain searchedText to the dump. If endText is not null, writes it
+// after these lines. readFile() reads the file. readerName is the name of readFile(), which the trace contains.
 static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
                                               const char* searchedText, const char* endText)
 {
@@ -54,7 +54,7 @@ static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConf
     return endText ? Dump_WriteStringToTxtFileNoLegend(text, endText) : status;
 }
 
-// Writes all lines in the configuration file of a driver whose version is 7.x or older.
+// Copies all lines of the configuration file to the dump, for a driver whose version is 7.x or older.
 RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
     static constexpr char ANY_TEXT[] = "";
@@ -62,14 +62,14 @@ RM_STATUS Dump_Linux7xDriverParams(FILE* text)
     return writeMatchingConfigFileLines(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, NO_END_TEXT);
 }
 
-// Writes the options of the driver "frfc" in the configuration file of a driver whose version is 8.x or newer. This
+// Copies the options of the driver "frfc" to the dump, for a driver whose version is 8.x or newer. The configuration
 // file also contains the options of other drivers.
 RM_STATUS Dump_Linux8xDriverParams(FILE* text)
 {
     return writeMatchingConfigFileLines(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
 }
 
-// Writes the parameters in the configuration file of the driver.
+// Copies the parameters from the driver's configuration file to the dump.
 RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
 {
     trace(TRACE_DUMP, "\nEPT: Dump_LinuxDriverParams:");
@@ -83,7 +83,6 @@ RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
     return RM_STATUS_ERROR;
 }
 
-// Writes all sections about the parameters of the driver.
 RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
 {
     Dump_DriverParamsTable(port, text, records);

@@ -131,8 +131,8 @@ RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
     return status;
 }
 
-// Reads an area of memory. A large area needs several commands. The dump only contains whole words, so the function
-// omits up to three bytes at the end.
+// Reads an area of memory. A large area needs several commands. The commands only read whole words of 4 bytes, so the
+// function omits up to three bytes at the end.
 RM_STATUS readMemoryArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 {
     uint32_t bytesRead = 0;
@@ -179,8 +179,9 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
     return Dump_WriteStringToTxtFile(text, formatDumpTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
-// Writes the areas of memory that the dump table lists. If an area cannot be read, continues with the next area. Then
-// only the status of the last area is returned. But if an indirect address cannot be read, the function ends at once.
+// Writes the areas of memory that the dump table lists. If an area cannot be read, continues with the next area, and
+// returns the status of the last area. But if the address of an area cannot be read, returns this failure at once (see
+// resolveIndirectAddress).
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
     constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown

@@ -1,4 +1,4 @@
-// Writes the sections of a dump with the configuration regions in the flash of an older adapter.
+// Writes the sections of a dump that show the configuration regions of an older adapter. The regions are in its flash.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -90,8 +90,8 @@ std::string formatReadOnlyKeywords(ByteReader in)
     }
 }
 
-// Formats a keyword of the product data (VPD) that can be changed: it is in an item with the tag WRITABLE. Its value
-// consists of bytes, not of text.
+// Formats a keyword and its value from the writable part of the product data (VPD): an item with the tag WRITABLE. The
+// value consists of bytes, not of text.
 std::string formatWritableVpdKeywordAndValue(ByteReader& in)
 {
     const std::string keyword = in.text(KEYWORD_SIZE);

@@ -23,7 +23,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
     // If the port attributes are still stale after a refresh, the dump contains the stale values.
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    // getAddlHbaAttributes() acquires the semaphore of the port itself.
+    // getAddlHbaAttributes() acquires the semaphore of the port, so this function does not need to.
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
@@ -42,14 +42,14 @@ DumpAdapterKind getDumpAdapterKind(int board)
     return isZevude(board) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
 }
 
-// Writes nothing, and returns 0. On other systems, the function writes the "DIZA report" of the management service for
-// converged adapters, and returns the number of nodes in it. This service does not exist for Linux.
+// Writes nothing, and returns 0. On other operating systems, the function writes the "DIZA report" of the management
+// service for converged adapters, and returns the number of nodes in it. This service does not exist for Linux.
 uint32_t Dump_DizaReport(uint32_t unused, FILE* text)
 {
     return Dmp_DizaReport(unused, text);
 }
 
-// Like Dump_DizaReport(), which explains this report.
+// Writes nothing, and returns 0, like Dump_DizaReport().
 uint32_t CRM_DumpDizaReport(uint32_t unused, void* text)
 {
     return Dump_DizaReport(unused, static_cast<FILE*>(text));

@@ -33,8 +33,8 @@ struct DumpedPort {
 // Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
 // DUMP_OLDER_FC.
 DumpAdapterKind getDumpAdapterKind(int board);
-// Writes the section "DIZA Report". On other systems, it contains a report of the management service for converged
-// adapters. This system has no such service, so the section only says that there are 0 nodes.
+// Writes the section "DIZA Report". On other operating systems, it contains a report of the management service for
+// converged adapters. This service does not exist for Linux, so the section only says that there are 0 nodes.
 void writeDizaReportSection(FILE* text);
 
 // Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three

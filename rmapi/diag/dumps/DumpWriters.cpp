@@ -119,7 +119,8 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
     return writeBytes(records, record.append(padding, '\0'));
 }
 
-// Writes a record with data from this host (not from the memory of the adapter) that are not an array.
+// Writes a record with data that come from this host, for example from the driver. For an array, use
+// Dump_WriteHostStructToDmpFile().
 RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint8_t id, const char* heading,
                                        const char* label, int swap)
 {
@@ -129,7 +130,7 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
                            words, size, swap);
 }
 
-// Writes a record with an array from this host (not from the memory of the adapter), for example of the driver.
+// Writes a record with an array that comes from this host, for example from the driver.
 RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
@@ -168,8 +169,9 @@ RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value,
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump about a temperature event has no binary file. If another program calls an exported function with a stream
-    // nevertheless, only the driver parameters are written to this stream. The reason for this exception is unknown.
+    // A dump about a temperature event has no binary file, so `records` is normally null. If another program passes a
+    // stream nevertheless, only the driver parameters are written to this stream. The reason for this exception is
+    // unknown.
     const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
     if (!records || omitsRecord)
         return status;

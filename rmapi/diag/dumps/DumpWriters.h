@@ -19,11 +19,11 @@
 //     4 bytes    the address in memory
 //     the data
 //
-// The data of a record are an array, or a block, which has no elements. The 3 bytes of the size contain the number of
-// bytes of a block. For an array, they contain the size of an element (1 byte) and the number of elements (2 bytes).
+// The data of a record are an array or a block. For an array, the 3 bytes of the size contain the size of an element (1
+// byte) and the number of elements (2 bytes). For a block, they contain the number of bytes.
 //
-// The data consist of 32-bit words. If the data are a text, zeros follow until the length of the file is a multiple
-// of 4.
+// The data consist of 32-bit words, or are a text. After a text, zeros follow until the length of the file is a
+// multiple of 4.
 //
 // Each function flushes the stream. If this or an earlier write to the stream has failed, the function returns
 // RM_STATUS_ERROR_WRITING_FILE. If the stream is null, it returns RM_STATUS_ERROR_DUMP_FAILED.
@@ -61,7 +61,7 @@ DumpBuffer allocateDumpBuffer(size_t size);
 
 // ---- Text
 
-// Writes a section.
+// Writes a section: the line "HEADING: LABEL", and then the value.
 RM_API RM_STATUS Dump_WriteStringToTxtFile(FILE* text, const char* value, const char* heading, const char* label);
 // Writes a space and the value.
 RM_API RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value);
@@ -91,8 +91,8 @@ RM_API RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, 
 RM_API RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                                uint32_t elements, uint8_t id, const char* heading, const char* label,
                                                int swap);
-// These functions write a record with memory of the adapter: a block, or an array. `entry` is the entry of the dump
-// table. Its lower 32 bits contain the type and the size, and its upper 32 bits the address.
+// These functions write a record with memory of the adapter: a block, or an array. `entry` is the entry for this memory
+// in the adapter's dump table. Its lower 32 bits contain the type and the size, and its upper 32 bits the address.
 RM_API RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
                                               int swap);
 RM_API RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,

@@ -29,8 +29,8 @@ DumpAdapterKind readKindOfConvergedFunction(HBA_NAME function)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // This is a NIC or an iSCSI function. The dumps of both have the same sections. So it does no harm that the value
-    // of the feature is ignored here, and the result may be the wrong one of these two kinds.
+    // This is a NIC or an iSCSI port. The value of the feature is ignored, so the result can be the wrong one of these
+    // two kinds. This does no harm, because the dumps of both kinds have the same sections.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -62,8 +62,8 @@ bool isDriverLibraryNewEnoughForDumps()
 // Checks that a dump of the port is possible, and reads the attributes of the port.
 RM_STATUS checkDumpSupportAndReadAttributes(DumpedPort& port)
 {
-    // The dump of a converged Direzov adapter is created by way of its FCoE port. All other functions of the adapter
-    // have board numbers from MAX_BOARDS.
+    // The dump of a converged Direzov adapter is created by way of its FCoE port. All other PCI functions of the
+    // adapter have board numbers of MAX_BOARDS or higher.
     if (port.kind == DUMP_DIREZOV_CNA && port.board >= MAX_BOARDS) {
         const HBA_NAME function = port.name;
         if (RizGetFcoeWwpn(function, &port.name) != RM_STATUS_OK)
@@ -131,9 +131,9 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
         return RM_STATUS_ERROR_HBA_BUSY;
     if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
-    // The data that the driver shares with the adapter are saved while the adapter is offline. Its own memory is saved
-    // in the mode KDL_ENV_WARM_START. If the adapter does not reach one of these modes, the dump may lack these data,
-    // but the function continues.
+    // The data that the driver shares with the adapter are saved while the adapter is offline. The adapter's own memory
+    // is saved in the mode KDL_ENV_WARM_START. If the adapter does not reach one of these modes, the dump may lack
+    // these data, but the function continues.
     DumpEnvironment environment(board);
     switchAdapterMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
     Dump_SliInterfaceDump(board, files.text, files.records);
@@ -247,8 +247,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 {
     const int board = RizGetBoardNumber(&port);
-    // The dump of an older adapter is a copy of its memory. It does not store dumps, and its firmware cannot create
-    // any.
+    // An older adapter stores no dumps, and its firmware cannot create any. So its dump is a copy of its memory.
     constexpr bool NOT_FORCED = false;
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_UserInitiatedEptV2(host, port, text, NOT_FORCED);

@@ -119,7 +119,7 @@ void Dump_Drussels()
         DumpPaths paths;
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        saveAndClearFatData(controller, paths);  // the FAT dump
+        saveAndClearFatData(controller, paths);
         // The EFD dump gets a file name of its own, with another time than that of the FAT dump.
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
@@ -189,8 +189,8 @@ static void signalAgentToStopAutoDumps()
 }
 
 // Makes the management service write a core dump to a file with a temporary name, and renames the file when it is
-// complete. If it cannot be renamed, calls logRenameFailure(): one caller writes a line to the log, and the other one
-// writes it to the trace.
+// complete. If the file cannot be renamed, calls logRenameFailure(). Some callers write this failure to the log, and
+// others write it to the trace.
 static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpPaths& paths,
                               void (*logRenameFailure)())
 {
@@ -223,8 +223,9 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
             return failed;
         if (const RM_STATUS failed = paths.findUnused(id.text))
             return failed;
-        // With these options, the user requests a dump of a controller that no longer works. The management agent of
-        // this host creates such dumps automatically (see Dump_BCAutoDump). It must stop this first.
+        // Options that begin with "dead" request a dump of a controller that no longer works. The management agent of
+        // this host creates such dumps automatically (see Dump_BCAutoDump). So the agent must first stop its automatic
+        // dumps.
         if (options && std::string_view(options).starts_with("dead"))
             signalAgentToStopAutoDumps();
         return saveCoreDump(controller, options, paths,
@@ -395,7 +396,6 @@ RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE
     });
 }
 
-// Changes the trace level of the firmware's event log.
 RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                          int32_t tftp)
 {
@@ -404,7 +404,6 @@ RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t u
     });
 }
 
-// Restores the default settings of the firmware's event log.
 RM_STATUS Dump_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
     return runOnController(port, EVENT_LOG_FEATURE, SetBcDefaultLoggingConfig);
@@ -422,14 +421,12 @@ RM_STATUS CRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE*
     return Dump_Set_BC_EventLogConfigDataModule(port, module);
 }
 
-// Changes the trace level of the firmware's event log.
 RM_STATUS CRM_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                         int32_t tftp)
 {
     return Dump_Set_BC_EventLogTraceLevel(port, level, uart, ram, nvram, tftp);
 }
 
-// Restores the default settings of the firmware's event log.
 RM_STATUS CRM_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
     return Dump_Set_BC_DefaultLoggingConfig(port);

@@ -16,12 +16,14 @@
 // with the file system of this name. An EFD dump ("extended firmware dump") contains the log of the controller's
 // processor.
 
-// Saves the failure-analysis data (FAT dump) and the log of the processor (EFD dump) of each controller that stores
-// failure-analysis data. Drussel is only one of the families of converged adapters for which the function does this.
+// Saves two dumps of each controller that stores failure-analysis data: these data (FAT dump), and the log of the
+// controller's processor (EFD dump). Drussel is only one of the families of converged adapters for which the function
+// does this.
 RM_API void Dump_Drussels();
 // Saves the failure-analysis data of a controller (FAT dump), and then deletes them on the controller.
 RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);
-// Saves the log of a controller's processor (EFD dump), and the text of Dump_UserInitiatedEpt() in a second file.
+// Saves the log of a controller's processor (EFD dump). Also writes a text about the port to a second file, by
+// Dump_UserInitiatedEpt().
 RM_API RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 

@@ -27,8 +27,8 @@ enum {
     CAPTURING = 9
 };
 
-// The status codes for a result of the driver library. They depend on the function that has returned the result. If the
-// result does not belong to the function, the status is RM_STATUS_ERROR.
+// The status codes for a result of the driver library. Each of the two functions that return such results has its own
+// status code. If a function never returns this result, its status code is RM_STATUS_ERROR.
 struct StatusCodes {
     int result;
     RM_STATUS configStatus;  // for KDL_FwLogConfig()
@@ -53,7 +53,7 @@ StatusCodes convertDriverResult(int result)
     return row != std::end(TABLE) ? *row : StatusCodes{result, RM_STATUS_ERROR, RM_STATUS_ERROR};
 }
 
-// Checks that the firmware and the driver support the log, and finds the board number of the port.
+// Checks that the firmware and the driver support the firmware log, and finds the board number of the port.
 RM_STATUS checkLogSupportAndFindBoard(HBA_NAME port, int& board)
 {
     if (!hasFeature(port, FEATURE_RAS_SUPPORTED))
@@ -152,7 +152,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
     // The firmware must not write to the log while this function reads the log. So enter() stops a running log, and
-    // end() starts it again. If the log is running, only the result of enter() matters.
+    // end() starts it again. If the log is running, the result of enter() replaces the result of the query.
     std::optional<FirmwareLogPause> logPause;
     const bool isRunning = config.capturing == 1;
     if (isRunning)

@@ -18,7 +18,7 @@ protected:
         EXPECT_EQ(_IntDiagRunDPort(m_name, &handle), RM_STATUS_OK);
         return handle;
     }
-    // The worker only starts the test, and has finished as soon as the adapter runs it.
+    // A worker thread of the library only starts the test. It has finished as soon as the adapter runs the test.
     void waitUntilAdapterRunsTest(uint32_t handle) const { waitForResults(m_port, handle); }
     // Reads the results into m_results. Returns RM_STATUS_ERROR_TEST_RUNNING until the D_Port test has finished.
     RM_STATUS readDPortResults(uint32_t handle)
@@ -36,8 +36,8 @@ protected:
         });
         return status;
     }
-    // Checks that the port is in service again, and that the finished test keeps its status without a call of the
-    // driver.
+    // Checks that the port is in service again, and that the library reports the status of the finished test without
+    // calling the driver.
     void expectFinished(uint32_t handle, RM_STATUS status)
     {
         EXPECT_TRUE(isInService(m_port));
@@ -144,16 +144,17 @@ TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
     };
     constexpr uint32_t ONE_COMMAND = 1;
     sim::Fault noDiagnosticState = createRefusal(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
-    // Such an adapter refuses both commands: the one that enters the diagnostic state, and the one that leaves it. The
-    // other faults only concern one command.
+    // An adapter without the diagnostic state refuses two commands: the one that enters this state, and the one that
+    // leaves it. Each of the other faults affects only one command.
     noDiagnosticState.times = sim::ALL_CALLS;
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
                                            .status = MAILBOX_STATUS_TIMEOUT,
                                            .callTakesEffect = true};
 
-    // The first three tests fail before the adapter starts them. So the port needs no reset, and the status is always
-    // RM_STATUS_ERROR_INTERNAL_CALL. The other tests fail when their results are read. Then the status is the reason.
+    // In the first three rows, the test fails before the adapter starts it. So the port needs no reset, and the status
+    // is always RM_STATUS_ERROR_INTERNAL_CALL. In the other rows, the library cannot read the results, and returns a
+    // status that shows why.
     const struct {
         const char* reason;
         sim::Fault fault;
@@ -258,8 +259,9 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. So a
-    // running test has failed, which DiagStatus shows. A test that was canceled before the reset has not failed.
+    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. So a test
+    // that was running at the reset counts as failed, which DiagStatus shows. A test that was canceled before the reset
+    // does not count as failed.
     neverFinishDPortTests();
     const struct {
         const char* situation;
@@ -351,7 +353,7 @@ TEST_F(DPort, RequiresCertifiedTransceiver)
          .isCertified = true},
         {.identity = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "},
          .isCertified = false},
-        // The vendor text does not help a part that is not in the list.
+        // The vendor text has no effect for this part, because the part is not in PARTS_OF_ANY_VENDOR.
         {.identity = {.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"},
          .isCertified = false},
     };

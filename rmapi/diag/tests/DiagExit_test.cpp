@@ -64,7 +64,8 @@ TEST_F(DiagExit, EndOfLibraryRestoresPorts)
         if (!isParentInformed || read(childSocket.get(), &isDone, 1) != 1)
             _exit(1);
 
-        // The parent has checked the ports. Diagnostic tests must work again after another start of the library.
+        // Now the parent has checked the ports, and lets this process continue. Diagnostic tests must work again after
+        // another start of the library.
         constexpr uint32_t CYCLES = 2;
         if (RM_InitLib() != RM_STATUS_OK)
             _exit(1);

@@ -158,7 +158,7 @@ TEST_F(DiagQueue, RefusesTestIfNoWorkerCanBeStarted)
                   RM_STATUS_ERROR);
     }
 
-    // The process can start threads again. The next test must run.
+    // The process can start threads again. So a new loopback on the second port must run.
     EXPECT_EQ(waitForResults(secondPort, startLoopback(secondPort, ONE_CYCLE)).ComplCycles, ONE_CYCLE);
     EXPECT_EQ(cancelTest(firstPort, endlessLoopback), RM_STATUS_OK);
 }

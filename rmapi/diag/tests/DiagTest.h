@@ -10,7 +10,7 @@
 #include "simulation/adapters/LinkTests.h"
 #include "simulation/testing/LocalAdapters.h"
 
-inline constexpr HBA_NAME LOCAL_HOST{};  // the address of this host
+inline constexpr HBA_NAME LOCAL_HOST{};
 
 // Waits until the condition is true, and returns whether it is. The limit is a number of checks and not a time, because
 // the clock of a simulated host may run fast.
@@ -83,7 +83,7 @@ protected:
     {
         EXPECT_TRUE(waitUntil([&] {
             const uint32_t state = readResults(port, handle).DiagState;
-            const bool isUnknownTest = state == 0;  // then RM_DiagGetResults() returns no results
+            const bool isUnknownTest = state == 0;  // readResults() returns zeros for an unknown test
             return isUnknownTest || state >= RM_DIAG_STATE_CANCELED;
         }));
         return readResults(port, handle);
@@ -104,7 +104,6 @@ protected:
         std::lock_guard lock(port);
         return sim::getLinkTests(port).dport.running;
     }
-    // Returns the WWPN of one of the targets that the port can reach.
     static HBA_NAME getTargetWwpn(sim::Port& port, size_t index)
     {
         std::lock_guard lock(port);

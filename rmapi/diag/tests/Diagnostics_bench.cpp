@@ -39,9 +39,9 @@ static void waitForLoopback(benchmark::State& state, int index, uint32_t handle,
         state.SkipWithError("the loopback failed");
 }
 
-// Runs the cycles by direct calls of the driver library, for comparison with Loopback. The measured time includes
-// entering and leaving loopback. This takes long on the simulated host, which rewrites its sysfs whenever a link
-// changes.
+// Runs the cycles of a loopback by direct calls of the driver library. The benchmark Loopback runs the same cycles
+// through the diagnostics service. The measured time includes entering and leaving loopback. This takes long on the
+// simulated host, which rewrites its sysfs whenever a link changes.
 static void LoopbackByDriverCalls(benchmark::State& state)
 {
     constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds

@@ -113,8 +113,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
         std::function<void()> sendCommands;
         std::vector<SentCommand> expected;
     } rows[] = {
-        // Word 1 says that a sensor is read, and word 2 selects the sensor. SLI-3 adapters need another number in the
-        // first of these words. They also need the number of words to read, which is 5 (word 4).
+        // Word 1 says that a sensor is read: it begins with 14 for SLI-3 adapters, and with 04 for SLI-4 adapters. Word
+        // 2 selects the sensor. SLI-3 adapters also need the number of words to read, which is 5 (word 4).
         {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
          .expected = {{.retries = 3,
@@ -131,7 +131,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .mailbox = READ_MEMORY + " 04000000 40100000"}}},
 
         // Each command reads 116 bytes (hexadecimal 74). Word 1 is this length, and word 2 is the offset. The buffer is
-        // full after the first command, so no third command follows.
+        // full after the first command. The library notices this only after the second command, so no third command
+        // follows.
         {.name = "read product data into a buffer that is too small",
          .sendCommands =
              [&] {
@@ -149,8 +150,7 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .returnedWords = SLI3_WORDS,
                        .mailbox = READ_PRODUCT_DATA + " 74000000 74000000"}}},
 
-        // The names are read first, because the same mailbox is then written back with the new names. Only SLI-3
-        // adapters need a restart between the two commands if the names are volatile.
+        // The names are read first, because the same mailbox is then written back with the new names.
         {.name = "change the names in flash",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_NON_VOLATILE); },
          .expected = {{.retries = 10,
@@ -175,6 +175,7 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .sentWords = SLI4_WORDS,
                        .returnedWords = SLI4_WORDS,
                        .mailbox = WRITE_NAMES + FOUR_ZEROS + SLI4_NAMES}}},
+        // SLI-3 adapters need a restart between the two commands if the names are volatile.
         {.name = "change the volatile names",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_VOLATILE); },
          .expected = {{.retries = 10,

@@ -122,8 +122,8 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
                   CYCLE_ERROR_8 = 8, CYCLE_RETURNS_NO_DATA = KDL_OK;
     constexpr int ENTER_FAILED = 1, ENTER_TIMED_OUT = 2, ENTER_UNKNOWN_ERROR = 5;
 
-    // In each row, some calls of one driver function fail: first, as many calls as "skip" says succeed, then as many as
-    // "times" says fail (by default one).
+    // In each row, some calls of one driver function fail. The first `skip` calls succeed, and the next `times` calls
+    // fail (by default one).
     const struct {
         sim::Fault fault;
         ErrorHandling errorHandling;
@@ -182,8 +182,8 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = CYCLES, .cycleErrors = 1}},
 
-        // The test tries three times to enter loopback, but only once after an unknown error. The port enters loopback
-        // although the calls fail (callTakesEffect). So it must leave loopback in any case.
+        // The test makes up to three attempts to enter loopback. After an unknown error, it makes no further attempt.
+        // The port enters loopback although the calls fail (callTakesEffect). So it must leave loopback in any case.
         {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
@@ -299,8 +299,9 @@ TEST_F(DiagTestRuns, TrunkLoopbackUsesOnlyLinkOfItsTrunk)
 
 TEST_F(DiagTestRuns, TrunkLoopbackFailsIfTrunkCannotBeRead)
 {
-    // The port has a trunk of two links. Before the loopback starts, the library reads from the driver which links
-    // these are, to convert the number of the selected link. It does so even if no link is selected.
+    // The port has a trunk of two links. Before the loopback starts, the library reads from the driver which links of
+    // the adapter these are. It needs this to convert the number of a link in the trunk to its number on the adapter.
+    // The library does so even if no link is selected.
     constexpr uint8_t WHOLE_PORT = 0;  // no link is selected, because the links of a trunk are counted from 1
     sim::Port& port = enableTrunks();
 
@@ -324,7 +325,8 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
     const auto startLoopbackOfPort = [](const sim::Port& port) { return startLoopback(port, CYCLES); };
     const auto startLoopbackOfLink = [](const sim::Port& port) {
         uint32_t handle = NOT_STARTED;
-        startTrunkLoopback(port, SECOND_LINK, CYCLES, &handle);  // fails if the trunk cannot be read
+        // If the trunk cannot be read, the loopback does not start, and `handle` remains NOT_STARTED.
+        startTrunkLoopback(port, SECOND_LINK, CYCLES, &handle);
         return handle;
     };
     const struct {
@@ -406,7 +408,8 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 {
     constexpr int CRITICAL_TEMPERATURE = 110;  // in degrees Celsius
 
-    // The adapter replies that it is busy. The self test tries the restart four times before it fails.
+    // The self test restarts the adapter, which replies that it is busy. The library tries the restart four times
+    // before the self test fails.
     constexpr uint32_t ATTEMPTS = 4;
     const struct {
         uint32_t busyReplies;
@@ -558,7 +561,6 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     EXPECT_EQ(m_statistics[0], COUNTERS);
     EXPECT_EQ(m_statisticsSize, sizeof(uint32_t) + COUNTERS * COUNTER_SIZE);
 
-    // The buffer is too small for all counters.
     m_statisticsSize = 100;
     EXPECT_EQ(readStatistics(), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
@@ -587,7 +589,7 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
     // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
     // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
     constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;  // so that a second block begins
-    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // then UINT32_MAX - 1, 0, 1, 2 and so on
+    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // the next values are UINT32_MAX - 1, 0, 1 and so on
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;
     runTestCycles(endless, results, [&](uint32_t index) {

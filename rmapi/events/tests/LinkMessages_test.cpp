@@ -124,8 +124,8 @@ TEST(LinkMessages, ConvertMacAddressToPortName)
 {
     constexpr int VALID = 0, INVALID = 1;
 
-    // The number of a function can follow the address. The result must not contain this number. It can have 1, 2, 3 or
-    // 5 digits, but not 4. Nobody knows why.
+    // The number of a PCI function can follow the address. The result must not contain this number. It can have 1, 2, 3
+    // or 5 digits, but not 4. Nobody knows why.
     constexpr HBA_NAME EXPECTED_NAME = {{0x02, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E, 0, 0}};
     for (const char* text :
          {"02-1a-2b-3c-4d-5e", "02:1A:2B:3C:4D:5E", "02:1A:2B:3C:4D:5E/3", "02-1a-2b-3c-4d-5e/123"}) {

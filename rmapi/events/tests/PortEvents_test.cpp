@@ -158,7 +158,6 @@ TEST_F(PortEventsTest, EndsRegistration)
 
 TEST_F(PortEventsTest, CallbackCanEndItsOwnRegistration)
 {
-    // This callback ends its own registration when it receives an event.
     static std::atomic<void*> handle;
     static std::atomic<RM_STATUS> status;  // the result of ending the registration
     const auto endItself = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {

@@ -72,8 +72,8 @@ TEST_F(AdapterMapTest, ReadsStaleDataAgain)
 
 TEST_F(AdapterMapTest, ManyThreadsCanSearchAtTheSameTime)
 {
-    // Both local ports can reach the remote port. Some threads request any local port, and others request
-    // a different port than before.
+    // Both local ports can reach the remote port. Some threads request any local port, and others request a local port
+    // that the last search has not returned.
     connectTo(m_first);
     connectTo(m_second);
     std::vector<std::thread> threads;

@@ -66,8 +66,8 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
         return usedBoard;
     };
 
-    // An adapter is slow if an attempt takes more than two seconds. All calls to the first adapter take longer. So the
-    // library uses the second adapter, and then does not try the first one again.
+    // An adapter counts as slow if an attempt to read the name through it takes more than two seconds. All calls to the
+    // first adapter take longer. So the library uses the second adapter, and then does not try the first one again.
     const int first = findFirstPortOfHbaApi()->board;
     sim::injectFault({.board = first, .times = ALL_CALLS, .delayMs = 5000});
     const int second = readNameAndGetUsedBoard();
@@ -83,8 +83,8 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
     HBA_LoadLibrary();
     EXPECT_EQ(readNameAndGetUsedBoard(), second);
 
-    // After a minute, the library uses the first adapter again. By the fast clock of the simulated host, this takes
-    // only three seconds.
+    // After a minute, the library uses the first adapter again. The clock of the simulated host runs 20 times as fast,
+    // so this minute takes only three seconds.
     std::this_thread::sleep_for(std::chrono::seconds(60));
     sim::resetCallCounts();
     EXPECT_EQ(readNameAndGetUsedBoard(), first);
@@ -218,7 +218,6 @@ TEST_F(FabricTest, FindsPortByPortNameAndNodeName)
     // No local port has this name.
     EXPECT_EQ(GetFabricObject(NODE, &list), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // The port has no link.
     sim::setLink(port, sim::LinkState::Down);
     EXPECT_EQ(GetFabricObject(loadLe<HBA_NAME>(port->wwnn), &list), RM_STATUS_ERROR_LINK_DOWN);
 }
@@ -331,7 +330,7 @@ TEST_F(FabricTest, ReadsPriorityLevels)
                                              reply.u32be(word);
                                          return ACCEPTED;
                                      });
-        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // must be replaced
+        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // GetFabricObject() must replace this number
         EXPECT_EQ(GetFabricObject(wwpnOf(port(DIREZOV_G6)), &list), int(row.expectedStatus));
         ASSERT_LE(list.levelCount, std::size(list.levels));
         EXPECT_THAT(std::vector(list.levels, list.levels + list.levelCount), ElementsAreArray(row.expectedLevels));
@@ -353,7 +352,7 @@ TEST_F(FabricTest, ReportsSwitchWithoutPriorityLevels)
         const sim::CtHandler objects(
             sim::CT_FABRIC_OBJECTS, READ_FABRIC_OBJECTS,
             [&](sim::Port&, ByteReader&, ByteWriter&) { return sim::CtReject{row.rejectReason}; });
-        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // must be replaced
+        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // GetFabricObject() must replace this number
         EXPECT_EQ(GetFabricObject(wwpnOf(port(DIREZOV_G6)), &list), int(row.expectedStatus))
             << "reason " << int(row.rejectReason);
         EXPECT_EQ(list.levelCount, 0u);
@@ -500,7 +499,6 @@ TEST_F(TraceRouteTest, ReturnsReasonOfEachFailure)
         EXPECT_EQ(traceRoute(), TRACE_ROUTE_BUSY);
     }
 
-    // The port has no link.
     sim::setLink(m_port, sim::LinkState::Down);
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_FAILED);
 

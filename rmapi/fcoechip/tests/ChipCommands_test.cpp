@@ -53,7 +53,7 @@ TEST_F(ChipCommands, DebugOptionIgnoresFailuresOfOnlyTwoCommands)
         EXPECT_EQ(CRM_ZozoviCmd_Panic(board), RM_STATUS_ERROR);
     }
 
-    // The option does not ignore a failure of the driver, which here reports that the adapter has no chip.
+    // IGNORE_CHIP_CONTROL does not ignore a failure of the driver, which here reports that the adapter has no chip.
     sim::removeAllFaults();
     EXPECT_EQ(CRM_ZozoviCmd_Reset(withoutChip->board, CHIP_OPERATIONAL_IMAGE), RM_STATUS_ERROR);
 }
@@ -97,7 +97,6 @@ TEST_F(ChipCommands, ReadsTransceiverPagesInTheirOriginalByteOrder)
 
 TEST_F(ChipCommands, ListsLogEntriesFromTheOldestToTheNewest)
 {
-    // Read the table of the logs.
     constexpr uint32_t FCOE_LOG = 1;
     ZozoviConfig config;
     std::vector<ChipLogInfo> logs;

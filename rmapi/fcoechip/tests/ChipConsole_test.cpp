@@ -92,8 +92,8 @@ TEST_F(ChipConsole, ReadsBackWhatItHasWrittenToTheChip)
     EXPECT_THAT(runTest({GET_LOOPBACK, 0}), EndsWith("PortId=0\n\nMode = 0 (Disabled)\n"));
     EXPECT_THAT(runTest({GET_LOOPBACK, 1}), EndsWith("PortId=1\n\nMode = 1 (Enabled)\n"));
 
-    // Run a diagnostic with 17 loops, and cause a panic of the chip. The console has no test that shows the result of
-    // these two tests, but the simulated chip counts them.
+    // Run a diagnostic with 17 loops, and cause a panic of the chip. The console cannot show the results, but the
+    // simulated chip counts the loops and the panics.
     runTest({RUN_DIAGNOSTIC, 17});
     runTest({CAUSE_PANIC});
     EXPECT_EQ(chip().diagnosticLoops, 17u);
@@ -120,7 +120,6 @@ TEST_F(ChipConsole, PrintsTheRunningImageAndTheMode)
               "MaintStatus  = 00000001 (Maintenance)\n"
               "ResetStatus  = 00000051\n");
 
-    // Switch back to normal mode and to the operational image.
     runTest({SET_NORMAL});
     EXPECT_FALSE(chip().isInMaintenance);
     runTest({RESET_OPERATIONAL});
@@ -143,7 +142,7 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
     // name the command.
     const struct {
         Arguments arguments;
-        long lineCount;    // the number of printed lines
+        long lineCount;
         std::string part;  // a part of the printed text
     } cases[] = {
         {{GET_CONFIGURATION},
@@ -254,8 +253,8 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
 
 TEST_F(ChipConsole, RefusesWrongSizesAndDoesNotPrintBeyondTheFieldOfAText)
 {
-    // The chip reports one wrong size, count or position. The console then prints nothing after the line with the
-    // command, which ends with the board.
+    // The chip reports one wrong size, count or position. The console then prints nothing after the name of the command
+    // and the number of the board.
     const struct {
         const char* damagedValue;
         uint32_t test;
@@ -282,8 +281,8 @@ TEST_F(ChipConsole, RefusesWrongSizesAndDoesNotPrintBeyondTheFieldOfAText)
 
 TEST_F(ChipConsole, RefusesWrongArgumentsAndReportsFailuresOfTheChip)
 {
-    // The console has numbered tests. Each row starts one of them with an argument that is not valid. The console
-    // prints nothing, not even the name of the command.
+    // Each row has an unknown test number, or a parameter that the test does not accept. The console prints nothing,
+    // not even the name of the command.
     const struct {
         const char* fault;
         Arguments arguments;

@@ -317,8 +317,8 @@ TEST_F(ChipSettings, CallsForAnOnlinePortDoNotUseMaintenanceMode)
 
 TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    // Runs each function several times for a port without a link. Each time, a different call to the driver library
-    // fails.
+    // Calls each function of listAllCalls() several times, for a port without a link. Each time, a different call to
+    // the driver library fails.
     sim::setLink(second, sim::LinkState::Down);
     const sim::FcoeChip before = chip();
 
@@ -327,8 +327,7 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
         EXPECT_TRUE(AdapterLock(second->board)) << "the semaphore of the port must be released";
 
         // Two failures have no effect:
-        // - The second command SET_MODE, with one equal call before it, ends maintenance mode. If it fails, the library
-        //   repeats it.
+        // - The second SET_MODE command ends maintenance mode. If this command fails, the library sends it again.
         // - The library ignores a failure to close the adapter.
         const bool wasEndOfMaintenance =
             outcome.failedCall.command == sim::chipCommand(SET_MODE) && outcome.callsBefore == 1;
@@ -360,8 +359,8 @@ TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsBeginningWasReportedAsFailed)
 
 TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 {
-    // The port has no link. So each change needs several commands, because it also begins and ends maintenance mode.
-    // Each command to the chip takes 10 ms.
+    // The port has no link, so each change also begins and ends maintenance mode. This needs several commands to the
+    // chip, and each of them takes 10 ms.
     constexpr uint32_t ALL_COMMANDS = 0;  // for sim::Fault::times
     constexpr uint32_t NEW_PAUSE_TYPE = 71, NEW_PRIORITIES = 72;
     sim::setLink(first, sim::LinkState::Down);
@@ -450,8 +449,8 @@ TEST_F(ChipSettings, UnsupportedCallsAndInvalidArgumentsAreRefused)
     EXPECT_EQ(LRM_SetZozoviParam(UNKNOWN_PORT, ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(LRM_SetEtsPgInfo(UNKNOWN_PORT, &GROUPS), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // The library refuses null pointers, and lists whose capacity is not between 1 and 128. It checks the capacity
-    // first. So the status is the same for a CIM host, although CIM hosts do not support this call.
+    // The library refuses null pointers, and lists whose capacity is not between 1 and 128. RM_GetFcfList() checks the
+    // capacity first. So it returns the same status for a CIM host, although CIM hosts do not support this function.
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_CEE_GetAddlParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const uint32_t capacity : {0, 129})
@@ -538,7 +537,7 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     //
     // Maintenance mode is only needed for a port without a link. So take down the link of the second port on both
     // hosts: the remote host is tested, and the local host shows how many commands each function sends. The remote chip
-    // reports only three forwarders, because the call "read forwarders" has a list with space for eight.
+    // usually reports 128 forwarders. Reduce this number to 3, because readForwarders() only has space for 8.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");

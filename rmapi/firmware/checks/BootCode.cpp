@@ -35,8 +35,8 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
 }
 
 // Searches an absolute image for a boot BIOS program, and sets *hasBootCode to 1 if there is one. Does not load
-// anything. Only a DWC image can contain such a program. Afterwards, the read position of the file is the start of the
-// image. In the name of the function, "2Mb" stands for adapters with an expansion ROM.
+// anything. Only an image with programs (DWC image) can contain a boot BIOS program. Afterwards, the read position of
+// the file is the start of the image. In the name of the function, "2Mb" stands for adapters with an expansion ROM.
 uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */, FILE* file, uint64_t imageOffset,
                                              int checksumType, char* hasBootCode)
 {

@@ -1,18 +1,19 @@
 // Finds out whether a firmware file for the older adapters (SLI-3) contains boot code. The lines that a download writes
 // to the system log depend on this.
 //
-// Only a boot BIOS program counts as boot code. It can be a single program in a .prg file, or a part of a DWC image.
-// BWC images do not count.
+// Only a boot BIOS program counts as boot code. It can be a single program in a .prg file, or one of the programs in a
+// DWC image. An image for the boot area of the flash (BWC image) does not count.
 #pragma once
 
 #include "rmapi/firmware/checks/ImageFile.h"
 
 // Examines a .all or .prg file. Sets *hasBootCode to 1 if the file contains boot code, and to 0 if not. Sets
-// *isAbsolute to 1 if the file contains absolute images, and to 0 if not. Sets *fileKind to the FileKind of the path.
+// *isAbsolute to 1 if the file contains absolute images (see ImageFile.h), and to 0 if not. Sets *fileKind to the
+// FileKind of the path.
 //
-// Callers must only use the two flags, and not the returned value. The function returns 0 for most files, but
-// RM_STATUS_ERROR for a program without boot code. It also returns a failure if the file is damaged, cannot be read, or
-// is neither a .all file nor a .prg file.
+// Callers must ignore the returned value. The function returns 0 for most files, but RM_STATUS_ERROR for a program
+// without boot code. It also returns a failure if the file is damaged, cannot be read, or is neither a .all file nor a
+// .prg file.
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode);
 
 // These functions do the work of LegacyDownloadLog() for a .all file, for one of its images, and for the programs of a

@@ -52,8 +52,8 @@ constexpr struct {
     // clang-format on
 };
 
-// Writes a line with the model of the adapter to the trace. The line depends on the check. Most families are missing in
-// MODELS, and get no line.
+// Writes a line with the model of the adapter to the trace. `check` selects the text of the line. Most families are
+// missing in MODELS, and get no line.
 void traceAdapterModel(int family, Check check)
 {
     for (const auto& model : MODELS) {
@@ -107,8 +107,8 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     return IMAGE_INCOMPATIBLE;
 }
 
-// Checks the id of a DWC or BWC image. `ids` is the member of ImageFamily with the accepted ids. `check` only selects
-// the line for the trace.
+// Checks the id of an image with programs (DWC image) or boot code (BWC image). `ids` is the member of ImageFamily with
+// the accepted ids. `check` only selects the line for the trace.
 static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
 {
     // The table contains ids of images only for families whose flash is divided into areas.
@@ -124,8 +124,8 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
     return IMAGE_INCOMPATIBLE;
 }
 
-// Checks the id of a DWC image (programs). It must be one of the ids that the table in ImageFamilies.cpp contains for
-// SLI-2 overlays. The OEM flag of the adapter has no effect.
+// Checks the id of an image with programs (DWC image). It must be one of the ids that the table in ImageFamilies.cpp
+// contains for SLI-2 overlays. The last argument is the OEM flag of the adapter, which has no effect.
 uint32_t CheckDWCImageType(int family, int id, char)
 {
     return checkImageId(family, id, &ImageFamily::sli2, DWC,

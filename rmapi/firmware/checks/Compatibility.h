@@ -1,7 +1,7 @@
-// Checks whether one of the older adapters (SLI-3) accepts an image or a program.
+// Checks whether one of the older adapters (SLI-3) accepts an image or a single program (see ImageFile.h).
 //
 // The product data of most adapters contain a list of the accepted programs. If there is no such list, the table in
-// ImageFamilies.cpp decides. The first argument is the family code of the adapter.
+// ImageFamilies.cpp decides. The argument `family` is the family code of the adapter.
 //
 // Unless the comment of a function says otherwise, the functions return 0 if the adapter accepts the image or program,
 // and IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. They return other codes of Images.h if the file
@@ -17,7 +17,7 @@ constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of adapters that were made 
 
 struct ListResult {
     ListVerdict verdict;
-    bool isRefused;  // true if the adapter does not accept the program
+    bool isRefused;
     bool needsCheckByFamilyTable() const { return verdict != LISTED && !isRefused; }
 };
 // Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
@@ -27,7 +27,6 @@ ListResult checkProgramByVpdList(const char* vpdProgType, const ProgramId& id, b
 
 // ---- Checks that use only the table. For an unknown family, they refuse all images, but accept all programs.
 
-// These functions check an image of the kind AWC, DWC, BWC or FWC.
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag);
 uint32_t CheckDWCImageType(int family, int id, char oemFlag);
 uint32_t CheckBWCImageType(int family, int id);

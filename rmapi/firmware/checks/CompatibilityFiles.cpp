@@ -1,6 +1,6 @@
-// Checks whether an adapter accepts a file with absolute images. Some adapters have a list of the images that they
-// accept. If this list contains the image, the table in ImageFamilies.cpp is not used. But the image may still need a
-// signature.
+// Checks whether an adapter accepts a file with absolute images, which have fixed addresses in flash. Some adapters
+// have a list of the images that they accept. If this list contains the image, the table in ImageFamilies.cpp is not
+// used. But the image may still need a signature.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -29,8 +29,8 @@ public:
     uint32_t checkFwcImage();
 
 private:
-    // Looks for the program in the list of the adapter. Stores the verdict in *fVerified, an argument of
-    // CheckAbsImageFile().
+    // Looks for the program in the list of programs that the adapter accepts, and stores the verdict. m_verdict refers
+    // to *fVerified, an argument of CheckAbsImageFile().
     ListResult checkListAndStoreVerdict(const ProgramId& id)
     {
         const ListResult listResult = checkProgramByVpdList(m_list, id, m_isOem);
@@ -93,7 +93,8 @@ uint32_t ImageCheck::checkFwcImage()
         return refused;
     if (!needsSignatures())
         return 0;
-    // The key block is a part of the program, so the whole program must be inside the image.
+    // The program contains its signature. So the whole program must be inside the image before IsAuthenticated_FWC()
+    // reads the signature.
     Image_header program;
     uint8_t ignoredFlag = 0;
     const bool isInsideImage = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
@@ -125,7 +126,7 @@ uint32_t ImageCheck::checkKernelImageByFamilyTable(uint8_t id)
 // Checks an AWC image, which contains a kernel.
 uint32_t ImageCheck::checkKernelImage()
 {
-    constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the list of an adapter contains kernels as programs of this type
+    constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the type of kernels in the adapter's list of accepted programs
     ProgramId id{};
     const bool isIdRead = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, sizeof id.words[0]) == 0;
     id.words[0] |= KERNEL_TYPE;
@@ -146,8 +147,8 @@ uint32_t ImageCheck::checkKernelImage()
     return isSigned ? 0 : refuseUnsignedImage("AWC");
 }
 
-// Writes to the trace that the table in ImageFamilies.cpp decides about the program. The trace calls this the old way.
-// The new way is the list in the product data of the adapter (eVPD).
+// Writes to the trace that the table in ImageFamilies.cpp decides whether the adapter accepts the program. The trace
+// calls this the old way. The new way is the list in the product data of the adapter (eVPD).
 void traceCheckByFamilyTable(const ProgramId& id)
 {
     constexpr struct {
@@ -203,7 +204,7 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
-// Checks a DWC image, which contains programs: first the id of the image, and then each program.
+// Checks an image that contains programs (DWC image). First checks the id of the image, and then each program.
 uint32_t ImageCheck::checkDwcImage()
 {
     const ProgramId id = getImageId();
@@ -212,8 +213,8 @@ uint32_t ImageCheck::checkDwcImage()
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
           listResult.verdict, listResult.needsCheckByFamilyTable() ? "old" : "eVPD", id.type(), id.family());
-    // The id of a DWC image is normally the id of an SLI-2 program. The table contains only such ids, so an image with
-    // another id is not checked by the table. The programs of the image are checked in any case.
+    // The id of a DWC image is normally the id of an SLI-2 program. CheckDWCImageType() supports only such ids, so an
+    // image with another id skips this check. The programs of the image are checked in any case.
     if (listResult.needsCheckByFamilyTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
@@ -300,8 +301,8 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
 // Checks all images of a .all file. For any other kind of file, checks only the image at the read position, and does
 // not set bootState.
 //
-// Before the call, *fVerified is the OEM flag of the adapter. Each check of an image replaces this flag with its
-// verdict.
+// Before the call, *fVerified is the OEM flag: it says whether the adapter was made for a server manufacturer. Each
+// check of an image replaces this flag with its verdict (a ListVerdict).
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified)
 {

@@ -37,7 +37,7 @@ constexpr IdList OVERLAY_81 = "81 83 8A 8B 8C";
 //
 // clang-format off
 constexpr ImageFamily FAMILIES[] = {
-//   family  flash      image   rule         Hba   ids: firmware  boot BIOS   SLI-1       SLI-2          SLI-3
+//   family  flash      AWC type and rule    Hba   ids: firmware  boot BIOS   SLI-1       SLI-2          SLI-3
     {0x1AE5, FLAT,      0x1AE5, TYPE,        0x01, "01 02 09 80", "01",       "01 09",    "01 09 0A",    ANY},
     {0x338F, AREAS,     0xF100, TYPE,        0x2E, "78",          BOOT_79,    ANY,        "74",          "74"},
     {0xE100, AREAS,     0xE100, TYPE,        0x2F, "A1",          BOOT_A1,    ANY,        ANY,           "A1"},
@@ -101,8 +101,8 @@ constexpr ImageFamily FAMILIES[] = {
 };
 // clang-format on
 
-// The SLI-3 overlays for adapters that were made for a server manufacturer (OEM). These ids replace the ids in the
-// table above.
+// The ids of the SLI-3 overlays for adapters that were made for a server manufacturer (OEM). For these adapters, they
+// replace the SLI-3 ids in FAMILIES.
 constexpr struct {
     uint16_t family;
     IdList ids;
@@ -169,7 +169,7 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
     }
 }
 
-// Returns the number that the description of a program (Sra::Hba_type) contains for this family.
+// Returns the number that identifies the family in Sra::Hba_type, for a program of this type.
 uint8_t ImageFamily::getHbaTypeForProgramType(uint8_t programType) const
 {
     const FamilyOverride* replacement = findFamilyOverride(code, programType);
@@ -178,8 +178,8 @@ uint8_t ImageFamily::getHbaTypeForProgramType(uint8_t programType) const
 
 uint8_t ImageFamily::getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isOem) const
 {
-    // This function is for files with a single program. For some types, such a program needs another id than the same
-    // program in an image.
+    // This function is for files with a single program (.prg). Some families require another id for such a program than
+    // for the same program in an image with several programs.
     const FamilyOverride* replacement = findFamilyOverride(code, id.type());
     const bool hasOtherIds = replacement && replacement->ids.table[0];  // table[0] is the number of ids
     const IdList* ids = hasOtherIds ? &replacement->ids : findAcceptedIds(id.type(), isOem);

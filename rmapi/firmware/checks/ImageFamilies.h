@@ -37,7 +37,7 @@ constexpr uint32_t FAMILY_WITH_REVISION_RULE = 0xF800;  // see isRevisionTooNew(
 // A row of the table. ImageFile.h explains the kinds of images (AWC, DWC, BWC and FWC).
 struct ImageFamily {
     enum FlashLayout : uint8_t {
-        FLAT,       // the adapter accepts files with one absolute image, and single programs with the ids below
+        FLAT,       // the adapter accepts files with one absolute image, and single programs whose ids are in its row
         FLAT_OPEN,  // like FLAT, but the adapter accepts single programs with any id
         AREAS,      // the adapter accepts files with several absolute images, each for its own area of flash
         KERNEL,     // the adapter accepts only AWC images
@@ -60,14 +60,14 @@ struct ImageFamily {
     // The number of the family in an Sra, the description of a firmware file (see RmFirmware.h). 0 if RM_GetSra() does
     // not support the family.
     uint8_t hbaType;
-    // The ids of the accepted programs of each type. With the layout AREAS, sli2 also contains the ids of DWC images,
-    // and bootBios the ids of BWC images.
+    // The ids of the accepted programs of each type. With the layout AREAS, `sli2` also contains the ids of images with
+    // programs (DWC images), and `bootBios` the ids of images with boot code (BWC images).
     IdList firmware, bootBios, sli1, sli2, sli3;
 
     bool isFlat() const { return flashLayout == FLAT || flashLayout == FLAT_OPEN; }
     bool acceptsAllPrograms() const { return flashLayout == FLAT_OPEN; }
-    // Returns the ids that the family accepts for a ProgramType. Returns null for types that are not in the table. If
-    // isOem is true, the adapter was made for a server manufacturer.
+    // Returns the ids of the programs that the family accepts. `type` is a ProgramType. Returns null if there are no
+    // ids for this type. If isOem is true, the adapter was made for a server manufacturer.
     const IdList* findAcceptedIds(uint8_t type, bool isOem) const;
     // Returns the number by which the description of a file (Sra::Hba_type) identifies the family. For some types of
     // programs, this number differs from hbaType.

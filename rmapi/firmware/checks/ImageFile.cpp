@@ -130,7 +130,8 @@ uint32_t checkMinFileLength(FILE* file, uint64_t length)
 
 uint32_t checkFileChecksum(FILE* file, uint64_t offset, uint64_t size)
 {
-    const uint64_t words = size / 4;  // ValidateFileChecksum() checks at least one word
+    const uint64_t words = size / 4;
+    // ValidateFileChecksum() always reads at least one word, so it cannot check a part without words.
     if (words == 0 || words > UINT_MAX)
         return IMAGE_CHECKSUM_UNREADABLE;
     const auto indexOfLastWord = static_cast<unsigned>(words - 1);

@@ -57,8 +57,8 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// Reads the header of an absolute image or of a program at the read position of the file. Returns 0, IMAGE_END_OF_FILE
-// if the file is too short, or IMAGE_FILE_ERROR if it cannot be read.
+// Reads the header of an absolute image (Aif_header) or of a program (Image_header) at the read position of the file.
+// Returns 0, IMAGE_END_OF_FILE if the file is too short, or IMAGE_FILE_ERROR if it cannot be read.
 uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
 // Checks that the file has at least this length. Returns the same codes as readHeader(). Changes the read position.
@@ -93,8 +93,8 @@ inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
     return {getReadPosition(file) - sizeof header, header};
 }
 
-// Finds the absolute images of a file, one after the other. After next(), the read position of the file is at the first
-// byte after the header of the image.
+// Finds the absolute images of a file (AWC, DWC, BWC and FWC images), one after the other. After next(), the read
+// position of the file is at the first byte after the header of the image.
 class ImageWalker {
 public:
     // The reason why there are no more images

@@ -116,7 +116,8 @@ int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOu
     return SUCCEEDED;
 }
 
-// Fills in the description of a file with one absolute image, and checks the address and the length of the image.
+// Describes a file with one absolute image (see ImageFile.h) in `out`, and checks the address and the length of the
+// image.
 RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 {
     AbsoluteImage image{};
@@ -129,9 +130,9 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
-    // The address of the image shows its kind: these adapters have their kernel (AWC) at the address 0, and their
-    // programs (DWC) from FLASH_BASE on. For an image at LARGE_FLASH_BASE, there is no description, so `out` keeps its
-    // value.
+    // This function is only for adapters without an expansion ROM. The address of an image for these adapters shows its
+    // kind: the kernel (AWC) is at the address 0, and the programs (DWC) begin at FLASH_BASE. For an image at
+    // LARGE_FLASH_BASE, the function does not change `out`.
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
@@ -179,9 +180,9 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
     return RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
-// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`. The list in
-// the product data of the adapter decides. If it does not decide, the caller must pass the description to
-// isFileForFamily().
+// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`. The
+// adapter's list of accepted programs (vpdProgType) decides. If it does not decide, the caller must pass the
+// description to isFileForFamily().
 //
 // Before the call, *fVerified is the OEM flag of the adapter. Afterwards, it is the verdict of the list (ListVerdict).
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
@@ -208,7 +209,8 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
-        // If the table does not accept the program, out->Hba_type stays 0. Then isFileForFamily() refuses the file.
+        // If the table in ImageFamilies.cpp does not accept the program, out->Hba_type stays 0. Then isFileForFamily()
+        // refuses the file.
         fillProgramAndHbaType(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
@@ -219,8 +221,9 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 
 // ---- Check of the description
 
-// Checks the description of a file. The file contains a single program (SRA_PRG), or absolute images: a kernel
-// (SRA_AWC), programs (SRA_DWC), boot code (SRA_BWC) or other firmware (SRA_FWC).
+// Returns whether adapters of this family accept the file that `sra` describes. The file contains a single program
+// (SRA_PRG), or images for fixed addresses in flash: a kernel (SRA_AWC), programs (SRA_DWC), boot code (SRA_BWC) or
+// other firmware (SRA_FWC).
 bool isFileForFamily(uint32_t family, const Sra& sra)
 {
     const ImageFamily* row = findImageFamily(family);

@@ -7,8 +7,8 @@
 #include "RmFirmware.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 
-// Fills in the description of a file with absolute images, for a family whose adapters have an expansion ROM. The
-// caller must check the family before the call.
+// Fills in the description of a file with absolute images (see ImageFile.h), for a family whose adapters have an
+// expansion ROM. The caller must check the family before the call.
 RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
                            const char* vpdProgType, uint8_t* fVerified);
 // Fills in the description of a file with one absolute image, for a family whose adapters have no expansion ROM. The

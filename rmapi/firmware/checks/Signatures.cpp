@@ -16,7 +16,7 @@ const KekEntry gADL_KEK_Data[KEK_COUNT] = {
 
 const KekEntry* findKeyEncryptionKey(std::string_view id)
 {
-    // Only as many characters are compared as the name of the key has. Any characters after the name are ignored.
+    // The text `id` may be longer than the name of the key. The characters after the name are ignored.
     const auto found =
         std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isNamePrefixOf(id); });
     return found == std::end(gADL_KEK_Data) ? nullptr : found;
@@ -108,7 +108,7 @@ uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset)
 // header, or the last word of the header if isReadPositionInHeader is true.
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset)
 {
-    constexpr int64_t DISTANCE_FROM_END = 220;  // a rule of the file format
+    constexpr int64_t DISTANCE_FROM_END = 220;  // from the start of the key block to the end of the signed data
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t offsetFromStart = 0;
@@ -124,7 +124,7 @@ uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionI
 // and the offset counts from this position.
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
 {
-    constexpr int64_t DISTANCE_FROM_END = 216;  // a rule of the file format; other programs have a different distance
+    constexpr int64_t DISTANCE_FROM_END = 216;  // from the key block to the end of the signed data; elsewhere 220
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;

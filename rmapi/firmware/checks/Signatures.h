@@ -25,14 +25,13 @@ struct KekEntry {
 
     uint32_t flags;
     uint32_t predecessor;  // index in gADL_KEK_Data
-    // The key and its parameters are secret, and so are empty in gADL_KEK_Data. getSecretKey() (Secrets.h) reads them
-    // from a settings file.
+    // The parameters and the key are secret, so gADL_KEK_Data does not contain them. getSecretKey() (Secrets.h) reads
+    // them from a settings file.
     uint8_t parameters[8];  // a 64-bit number that the adapter receives with the key
     uint8_t key[40];
     uint32_t idLength;
     char id[64];  // the name of the key
 
-    // Returns whether the text begins with the name of the key.
     bool isNamePrefixOf(std::string_view text) const { return text.starts_with({id, idLength}); }
 };
 constexpr uint32_t KEK_COUNT = 3;
@@ -58,7 +57,7 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // - any other value if the file cannot be read.
 //
 // The offset counts from the read position of the file, which must be the first byte after the header. For a program,
-// it can also be the last word of the header. Then isReadPositionInHeader must be true.
+// the read position can also be the last word of the header. Then isReadPositionInHeader must be true.
 constexpr bool AFTER_HEADER = false;  // a value for isReadPositionInHeader
 uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset);
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset);

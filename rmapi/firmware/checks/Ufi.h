@@ -33,8 +33,8 @@ struct ufi_controller {
     uint32_t subDeviceId;
 };
 
-// The header of files for generation 2. The headers of all generations contain fileLength and buildVersionString at the
-// same offsets.
+// The header of files for adapters of generation 2. The headers for all generations of adapters contain fileLength and
+// buildVersionString at the same offsets.
 struct ufi_header {
     char signature[32];
     uint32_t checksum;
@@ -48,7 +48,7 @@ struct ufi_header {
 };
 static_assert(sizeof(ufi_header) == 96 && offsetof(ufi_header, fileLength) == 56);
 
-// The header of files for generations 3 and 4.
+// The header of files for adapters of the generations 3 and 4.
 struct ufi_header_bc3 {
     char signature[52];
     char ufiVersion[4];

@@ -72,8 +72,8 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
         EXPECT_EQ(readAttribute(adapter, BootBiosVersion), "6.13b2");
     }
 
-    // Besides the programs, the two Pellix adapters have received a new kernel, boot code and loader. Only the family
-    // that needs signed firmware has a loader.
+    // The .all file also contains a kernel, boot code, and for the adapter that needs signed firmware a loader. All of
+    // them are in flash.
     constexpr size_t KEY = 2;  // the number of the key that the signed loader needs
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, getImageBody(image::createAwcImage(PELLIX, NEW_RELEASE))));
     EXPECT_TRUE(
@@ -105,8 +105,8 @@ TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
               RM_STATUS_ERROR);
     EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // The product data of an adapter can contain a list of the programs that it accepts. With this list, the Pellix
-    // adapter accepts only the firmware of Caskel adapters.
+    // The product data of an adapter can contain a list of the programs that it accepts. The list in this test contains
+    // only the firmware of Caskel adapters, so the Pellix adapter accepts no other firmware.
     const char* const FIRMWARE_OF_CASKEL = "T2:E3";  // programs of type 2 (firmware) with the id E3
     pellix.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
     EXPECT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
@@ -168,9 +168,8 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
     EXPECT_TRUE(restartPort(pellix)) << "the adapter must still be able to start";
 
-    // A file with only the firmware of this release fits. If the flash is full, the download of a single program also
-    // deletes the old program of the same type, although the adapter uses it. The download of an image deletes only
-    // unused programs.
+    // But a file with a single program is accepted: if the flash is full, its download also deletes the old program of
+    // the same type, although the adapter uses this program. The download of an image deletes only unused programs.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
@@ -187,15 +186,15 @@ TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
     ASSERT_EQ(downloadFirmware(pellix, "same.awc", sameKernel), RM_STATUS_OK);
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, getImageBody(sameKernel)));
 
-    // The adapter has restarted after this download, and runs the kernel that is now in its flash. So the kernel in the
-    // .all file is skipped again.
+    // The adapter has restarted after the download of the .awc file, and runs the kernel that is now in its flash. So
+    // another download of the .all file skips the kernel again.
     sim::resetCallCounts();
     ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
     EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // After a download of a kernel, the port has the mark KERNEL_WRITTEN until the adapter restarts. The next call does
-    // not hold the semaphore of the port, so it cannot read the mark, and writes the kernel to be safe.
-    // UpdateDraxilFirmware() is for adapters of all families.
+    // The mark KERNEL_WRITTEN says that the adapter may not run the kernel in its flash yet. This call does not hold
+    // the semaphore of the port, so it cannot read whether the port has this mark. To be safe, it writes the kernel. In
+    // spite of its name, UpdateDraxilFirmware() is for adapters of all families.
     EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
     EXPECT_GT(countAreaCommands(pellix), 0u);
 }
@@ -248,8 +247,8 @@ TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
     };
     constexpr uint32_t RECORD_HAS_CHANGED = 1;
 
-    // The record names the new SLI-3 overlay (3.21a5). The boot BIOS of a .all file is ignored. So the flash has
-    // changed only once: when the boot BIOS was disabled.
+    // The wake-up record names the new SLI-3 overlay (3.21a5). The boot BIOS in a .all file is ignored. So the flash
+    // has changed only once: when DisableBootBios() was called above.
     EXPECT_EQ(enterPrograms(KIND_ALL), RECORD_HAS_CHANGED);
     EXPECT_EQ(sim::decodeVersion(record.sli3.words[0]), "3.21a5");
     EXPECT_EQ(countFlashChanges(pellix), 1u);
@@ -631,11 +630,12 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
-        // After the completed commands, all others report success, but have no effect, and the download must give up.
+        // The adapter completes only some commands. It also reports success for all later commands, but these have no
+        // effect. So the download must give up.
         //
         // While the adapter writes, the download ends at the first command without an effect. While the adapter erases,
-        // the download has a time limit of two minutes. Each command takes a second, so the limit ends after about 120
-        // commands. The clock of the simulated host runs 50 times faster, so the test takes only a few seconds.
+        // the download gives up after two minutes. Each command takes a second, so these are about 120 commands. The
+        // clock of the simulated host runs 50 times faster, so the test takes only a few seconds.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
-// The update of an older adapter fails while its flash is half written. Then no call that normally restarts the adapter
-// may do so, because the adapter would not start. A second update must repair it. Adapters with complete firmware must
-// restart as usual.
+// The update of an older adapter fails while its flash is half written. The adapter would not start again, so even
+// those calls that normally restart it must not do so now. A second update must repair it. Adapters with complete
+// firmware must restart as usual.
 #include "RmDiag.h"
 #include "RmLibrary.h"
 #include "RmNames.h"
@@ -135,7 +135,7 @@ void markPortForReset(sim::Port& port)
     sim::setLink(port, sim::LinkState::Down);
 }
 
-// The calls that normally restart an adapter. For a half-written adapter, the restart is refused.
+// The calls that normally restart an adapter. They must not restart an adapter with incomplete (half-written) firmware.
 const struct Restarter {
     const char* name;
     RM_STATUS (*call)(HBA_NAME port);
@@ -204,7 +204,7 @@ class BrokenUpdate : public FirmwareTest {
 protected:
     static constexpr uint16_t OLDER_ADAPTERS[] = {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL};
 
-    // Returns false if the adapter was restarted with incomplete firmware.
+    // Returns false if the adapter is dead, because it was restarted with incomplete firmware.
     static bool isRunning(const sim::Port& adapter)
     {
         return sim::getAdapterStateAfterRestart(adapter) != sim::AdapterState::Dead;
@@ -316,13 +316,13 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
         EXPECT_TRUE(newProcess.waitForSuccess());
     };
 
-    // A new process begins an update, which fails. This process must not reset the half-written adapter.
+    // An update in a new process fails. The process of the test must not reset the half-written adapter.
     runInNewProcess([&] { failUpdate(newName); });
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, oldName), RM_STATUS_ERROR_LIBKDL);
     EXPECT_TRUE(isRunning(adapter));
     runInNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(newName, path.c_str()), RM_STATUS_OK); });
 
-    // Now the update of this process fails. A new process must not reset the half-written adapter.
+    // Now an update in the process of the test fails. A new process must not reset the half-written adapter.
     failUpdate(oldName);
     runInNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, newName), RM_STATUS_ERROR_LIBKDL); });
     EXPECT_TRUE(isRunning(adapter));

@@ -70,13 +70,14 @@ TEST_F(DownloadKills, OldFirmwareCanBeRestoredAfterAKilledUpdate)
     const std::string newFile = folder.write("new.all", image::createCompleteFirmwareFile(PELLIX, newRelease));
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
-    // Repeats the update, and kills its process before or after each call that can change the adapter. The check runs
-    // in the next process.
+    // Repeats the update, and kills its process before or after each call that can change the adapter. After each kill,
+    // a new process makes the check.
     sim::testWithProcessKilledAtEachCall({
         .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), newFile.c_str()); },
         .check =
             [&](const sim::Outcome&) {
-                // The result of this download does not matter: a half-written adapter refuses the file.
+                // A half-written adapter refuses this program, and a complete adapter accepts it. In both cases, the
+                // next download must succeed.
                 downloadFirmware(adapter, "test.prg", testProgram);
                 EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
 

@@ -81,7 +81,7 @@ protected:
             .operation = [&] { return downloadWithLock(adapter, path); },
             .check = checkAdapter,
             .maxSimilarCalls = 6,
-            // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
+            // The download makes these two calls only to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
     }
@@ -93,8 +93,8 @@ protected:
         EXPECT_EQ(countResets(adapter), 0u) << "an adapter that cannot start must not be reset";
         EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter)) << "the old firmware must still work";
 
-        // An adapter that cannot start lacks a part of its firmware. A test program does not contain this part. So the
-        // download must refuse the test program.
+        // An adapter that cannot start lacks a part of its firmware. A program of the type Test does not contain this
+        // part. So the adapter must refuse such a program.
         const std::string testProgram = folder.write(
             "test.prg",
             image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));
@@ -102,7 +102,7 @@ protected:
         const RM_STATUS testProgramStatus = downloadWithLock(adapter, testProgram);
 
         // The status is not defined if the write of the wake-up record has failed: this write can take effect
-        // nevertheless. Newer adapters do not accept such a program at all.
+        // nevertheless. Newer adapters do not accept programs of the type Test at all.
         const bool isStatusUndefined = isComplete && outcome.failedCall.command == MBX_UPDATE_CONFIG;
         if (plan.device != DIREZOV_G5 && !isStatusUndefined) {
             EXPECT_EQ(testProgramStatus, isComplete ? RM_STATUS_OK : RM_STATUS_ERROR);
@@ -150,8 +150,9 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // An exception: the flash is too small for both programs. So the download first deletes the old program. After some
-    // failures, the adapter has neither program, and can restart only after another download (OVER_OLD_PROGRAMS).
+    // Here, the flash is too small for the old and the new program together. So the download first deletes the old
+    // program. After some failures, the adapter has neither program, and can restart only after another download
+    // (OVER_OLD_PROGRAMS).
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -184,8 +185,10 @@ TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
     // The product data of this Pellix adapter contain a list of the programs that it accepts. These are programs of
-    // another family (Caskel). For example, "T2:E3" is the type 2 (firmware) with the id E3. The downloaded file
-    // contains no boot code. The test repeats the download once for each of its driver calls, and lets this call fail.
+    // another family (Caskel). For example, "T2:E3" is the type 2 (firmware) with the id E3.
+    //
+    // The test repeats the download once for each of its driver calls, and lets this call fail. The downloaded file
+    // contains no boot code, so the adapter keeps its old boot code.
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };
@@ -334,7 +337,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
             // This saves time: if the download makes the same call more than three times, only the first, the middle
             // and the last of these calls fail.
             .maxSimilarCalls = 3,
-            // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
+            // The download makes these two calls only to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
     }
@@ -343,9 +346,11 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
     // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
-    // because the adapter would use it instead of the boot area. The test repeats the download once for each of its
-    // driver calls, and lets this call fail. A failed download can leave the boot area half-written
-    // (OVER_OLD_PROGRAMS). Then the next download must repair the area.
+    // because the adapter would use it instead of the boot area.
+    //
+    // The test repeats the download once for each of its driver calls, and lets this call fail. The new boot code
+    // replaces the old one in the same place (OVER_OLD_PROGRAMS). So a failed download can leave the boot area
+    // half-written, and the next download must repair it.
     constexpr size_t SIZE = 512;
     constexpr uint8_t BOOT_ID = 0x79;  // the id of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {

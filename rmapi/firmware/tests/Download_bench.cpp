@@ -21,7 +21,8 @@ using Clock = std::chrono::steady_clock;
 static Clock::duration commandTime;
 
 // Calls the function of the driver library with this name, which dlsym() finds, and measures its time. The template
-// argument is the type of this function. Each function needs its own type, because `real` exists once for each type.
+// argument is the type of this function. Two functions must not have the same type, because they would share the
+// variable `real`.
 template <typename Function, typename... Arguments>
 static int callDriverAndMeasure(const char* name, Arguments... arguments)
 {
@@ -64,7 +65,8 @@ static void measureDownload(benchmark::State& state, uint16_t device, const char
         const Clock::time_point start = Clock::now();
         int kind;
         char absolute, bootCode;
-        // A newer adapter returns the step that activates the firmware (an ObjectActivation), which is no failure.
+        // For a newer adapter, the result can name the reset that activates the firmware (an ObjectActivation). This is
+        // no failure.
         if (const uint32_t result = UpdateDraxilFirmware(board, path.c_str()); result && !isActivation(result))
             state.SkipWithError("the download failed");
         LegacyDownloadLog(path.c_str(), &kind, &absolute, &bootCode);

@@ -197,7 +197,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
         EXPECT_EQ(countFlashChanges(adapter) + countResets(adapter), 0u);
     }
 
-    // The file is for a newer adapter of a different generation.
+    // The file is for the next generation of this adapter (DIREZOV_G6 instead of DIREZOV_G5).
     EXPECT_EQ(downloadFirmware(newer, "a.grp", image::createSli4FirmwareImage(DIREZOV_G6, "14.2.1.7")),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 
@@ -380,7 +380,8 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         const auto downloadInChild = [&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
             alarm(LIMIT_IN_SECONDS);  // ends the child if the port remains busy
-            // With a semaphore, the child's download waits for the parent's download. So let the parent continue now.
+            // If the child's download is expected to succeed, it waits for the parent's download. So let the parent
+            // continue now.
             if (row.childStatus == RM_STATUS_OK)
                 firstWrite.release();
             RM_STATUS childStatus;
@@ -457,8 +458,8 @@ TEST_F(Download, SignalEndsADownloadThatWaitsForThePort)
     AdapterLock semaphore(newer->board);
     ChildProcess waiting([&] { RM_LocalDownloadFirmware(wwpnOf(newer), path.c_str()); });
 
-    // Before the child process waits for the port, it reads the attributes of the adapter. After this call, it gets the
-    // signal.
+    // The child process reads the attributes of the adapter, and then waits for the port. It gets the signal as soon as
+    // it has read the attributes.
     while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)
         std::this_thread::yield();
     kill(waiting.pid(), SIGTERM);
@@ -539,8 +540,9 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_ERROR);
     sim::removeFault(fault);
 
-    // Two functions would normally restart the adapter now: RMDL_Reset(), and bringPortBack(), because the port has
-    // marks that request a restart, and its link is down. Neither function may restart the half-written adapter.
+    // Two functions would normally restart the adapter now: RMDL_Reset(), and bringPortBackIntoService(), because the
+    // port has marks that request a restart, and its link is down. Neither function may restart the half-written
+    // adapter.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);
@@ -636,7 +638,8 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
         sim::resetCallCounts();
         const AdapterLock semaphore(newer->board);
         auto waiting = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
-        while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)  // the last call before the download waits
+        // The download reads the attributes immediately before it begins to wait.
+        while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)
             std::this_thread::yield();
         UncutWork::forbidNewWorkAndWaitForRunningWork();  // as the library does when it ends
         EXPECT_EQ(waiting.get(), RM_STATUS_ERROR_HBA_BUSY);

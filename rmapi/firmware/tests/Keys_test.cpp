@@ -103,7 +103,7 @@ TEST_F(Keys, AreSentOnlyInTheirOrder)
     // The adapter has the second key, so it cannot get the first key again.
     EXPECT_EQ(installKeyAndCount(firstKey), std::pair(KEY_FAILED, 2u));
 
-    // The adapter has an unknown key. So the library cannot know which key must follow, and sends none.
+    // The adapter has an unknown key. So the library cannot know which key must follow, and sends no further key.
     adapter.changeSetting("key-name", "SOME OTHER KEK");
     EXPECT_EQ(installKeyAndCount(secondKey), std::pair(KEY_FAILED, 2u));
 }

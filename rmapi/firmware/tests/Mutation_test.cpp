@@ -157,7 +157,8 @@ TEST_F(Mutation, DamagedFilesForNewerAndConvergedAdaptersCauseNoCrash)
 {
     constexpr uint32_t VENDOR = 0xFD1F, NO_SUBSYSTEM = 0, REVISION = 16;
     constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
-    constexpr uint32_t DEVICE_IN_HEADER = 0x0700;  // none of these devices, so that the library reads the whole list
+    // The header names none of these devices, so the library must also read the controllerIds of the file.
+    constexpr uint32_t DEVICE_IN_HEADER = 0x0700;
     const sim::Port& adapter = port(DIREZOV_G5);
     const std::string grp = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", 1024),
                       ufi = image::createUfiImage({.build = "2 2.7",

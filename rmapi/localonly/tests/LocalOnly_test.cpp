@@ -33,8 +33,8 @@ protected:
         return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
     }
 
-    // Makes the library start threads: one for port events, and one for a test. Also checks that a port name can be
-    // read.
+    // Makes the library start two threads: one for port events, and one for a loopback test. Also checks that a port
+    // name can be read.
     void startThreads() const
     {
         HBA_NAME wwpn, wwnn;
@@ -83,14 +83,14 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
 
-    // The log contains the name that the library writes when it starts.
+    // The library writes this name to the log when it starts.
     EXPECT_THAT(readFileContent("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
 }
 
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
-    // The driver library has a thread that never ends. So the test first starts and stops the library once, and counts
-    // the threads that remain. startThreads() registers for events, and starts a loopback test without an end.
+    // The driver library has a thread that never ends. So the test first stops libadmlocal, and counts the threads that
+    // remain. Before that, startThreads() registers for events, and starts a loopback test without an end.
     startThreads();
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();
@@ -243,8 +243,8 @@ TEST_F(LocalOnly, HasTheSameLocalFunctionsAsLibdudivarid)
     }
     EXPECT_GT(localCount, 100) << "the list of exports must be complete";
 
-    // Both libraries read the same attributes. A separate program uses libdudivarid, because two libraries in one
-    // process would share the HBA API.
+    // libadmlocal and libdudivarid read the same attributes. A separate program uses libdudivarid, because two
+    // libraries in one process would share the HBA API.
     const std::string block = readAttributes();
     const std::string command = (build / "tests/wholeblock").string() + " " + hexText(&sli4Port, sizeof sli4Port);
     ASSERT_EQ(system((command + " >/tmp/block").c_str()), 0);

@@ -175,7 +175,7 @@ RM_STATUS GetCimCount(uint32_t* count);
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials);
 // Finds a host by its 8-byte address (see RmHost.h). The address must contain the IPv4 address of the host.
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials);
-// Finds a host by its IP address.
+// Finds a host by its IP address. Returns RM_STATUS_ERROR if info.flags does not contain RM_IP_CIM.
 RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info);
 // Finds a host by its 8-byte address. The address can contain an IPv4 address, or an id from the table of IP addresses
 // (see AddressTable.h). Returns RM_STATUS_ERROR_HOST_UNREACHABLE if this table does not contain the id.

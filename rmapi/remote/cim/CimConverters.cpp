@@ -357,11 +357,13 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
+    // After a keyword, only 1 byte must remain free, and not 3 as after the entries above. Callers can see this
+    // difference, because it decides which buffers are too small.
+    constexpr size_t MIN_FREE_BYTES = 1;
     // The list of keywords ends at the first keyword or value that is empty.
-    constexpr size_t END_SIZE = 1;  // fewer free bytes than after the entries above; callers depend on this difference
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)
-            entries.add(text(from.keywords[i]), text(from.values[i]), END_SIZE);
+            entries.add(text(from.keywords[i]), text(from.values[i]), MIN_FREE_BYTES);
     return entries.finish();
 }
 

@@ -1,6 +1,6 @@
 // Placeholders for functions that read attributes from a CIM server, and run tests on its adapters. Management through
 // a CIM server is not supported on Linux. So these functions ignore their arguments and do nothing, and no other code
-// calls them.
+// calls them. They only show which functions this management would need.
 #pragma once
 
 #include "RmCim.h"
@@ -23,6 +23,6 @@ RM_STATUS FillCNAPortAttributes(const HBA_ATTRIBUTES& attributes, void* block, u
 // This placeholder always returns RM_STATUS_OK, but does not add any attributes to the block.
 RM_STATUS FillLunAttributes(const LunInfo& lun, void* block, uint32_t* count, uint16_t* used, uint16_t size);
 
-// Placeholders for the main functions of threads that run a test. They return at once, without a test.
+// These placeholders do nothing. With CIM servers, each would be the main function of a thread that tests an adapter.
 void RunDiagTests(void* argument);
 void RunDiagTrunkedTests(void* argument);

@@ -9,10 +9,11 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// Finds out how many 32-bit words IssueMgmtCmd() converts for a command. They are the first words of the payload, in
-// the request and in the reply. The caller of IssueMgmtCmd() must convert the rest of both payloads.
+// IssueMgmtCmd() converts the first words of the payload between host order and network order, in the request and in
+// the reply. This function returns how many 32-bit words these are for a command. The caller of IssueMgmtCmd() must
+// convert the rest of both payloads.
 //
-// CtExchange does not use these numbers, because its callers write and read the whole payload in network byte order.
+// The class CtExchange does not use these numbers. Its users write and read the whole payload in network order.
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };

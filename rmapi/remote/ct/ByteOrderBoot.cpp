@@ -24,7 +24,8 @@ SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_
 
 SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
 SENT_FIELDS(EFI_NVME_STRUCT, WORDS_FROM_TO(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
-// reserved2 is converted only in this second version of the record. The reason for this difference is not known.
+// Efi.reserved2 is converted here, but not in RM_BOOT_PARAMS_EFI, the first version of the record. The reason for this
+// difference is not known.
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
 // Copies the record, and then converts the fields that SENT_FIELDS() lists for it: from the byte order of this host to

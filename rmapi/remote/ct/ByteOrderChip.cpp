@@ -41,8 +41,8 @@ uint32_t UnpackData32(const uint8_t** position)
 // PfcFlag and the three reserved bytes after it are packed as one 32-bit number.
 SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version), WORDS_FROM_TO(PfcFlag, reserved), FIELD(DcbxMode))
 SENT_FIELDS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
-// operational and configured are records that begin with a group count. The packed form contains each of these counts
-// twice: once before the record, and once within the record.
+// The members `operational` and `configured` are records that begin with a group count. The packed form contains each
+// of these counts twice: once before the record, and once within the record.
 SENT_FIELDS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.groupCount), FIELD(operational),
             FIELD(configured.groupCount), FIELD(configured), FIELD(priorities), FIELD(fixed), FIELD(fixed2))
 

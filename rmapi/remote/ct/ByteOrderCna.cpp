@@ -69,8 +69,8 @@ SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FI
 // Converts a list of FCoE forwarders (FCF).
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // Always copy the header of the list together with the first entry. If the list is empty, the loop below does not
-    // convert this entry. That does no harm, because the entry has no meaning in an empty list.
+    // Copy the header of the list and the first entry. The entry is copied even if the list is empty, because callers
+    // may depend on this. Then the loop below does not convert the entry, which has no meaning in an empty list.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
         convertRecordByteOrder(&to->entries[entry], &from->entries[entry]);

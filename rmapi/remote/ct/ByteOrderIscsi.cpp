@@ -2,7 +2,7 @@
 #include "rmapi/remote/ct/RecordFields.h"
 
 // SENT_FIELDS() lists the fields of a record that are sent. RecordFields.h explains this macro and its arguments, such
-// as BITS_OF(). The headers of the records say which fields have no known meaning, such as `value`.
+// as BITS_OF(). Some fields have no known meaning, such as `value` (see RmIscsi.h and RmIscsiNetwork.h).
 SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication

@@ -52,8 +52,8 @@ enum AdapterRefusal : uint8_t {
 //   RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY or RM_STATUS_ERROR_REMOTE_NOT_ALLOWED if the agent accepts no requests from
 //   this host or user
 // - RM_STATUS_ERROR_NO_REQUEST_KEY or a code from common/security/SecureMgmt.h if the login could not be added
-// - RM_STATUS_ERROR_HBA_BUSY if the request needs a login, and another thread needed more than 30 seconds for its own
-//   request with a login to the same host. Then the request was not sent.
+// - RM_STATUS_ERROR_HBA_BUSY if the request needs a login, but was not sent: only one thread at a time can send such a
+//   request to a host, and another thread needed more than 30 seconds
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the host is not managed through an agent
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
@@ -126,15 +126,15 @@ public:
     // the function that reads the right field.
 
     // For a rejected request, returns errorCode, which the caller has read from the reply. If errorCode is
-    // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
-    // RM_STATUS_ERROR in all other cases.
+    // CT_NO_ERROR_CODE, the error depends on the reason in the header: RM_STATUS_ERROR_NOT_SUPPORTED for
+    // CT_REASON_UNKNOWN_COMMAND, and RM_STATUS_ERROR for all other reasons.
     RM_STATUS getErrorIfRejected(RM_STATUS errorCode) const;
     // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
     // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS getStatusFromVendorByte() const;
-    // For a rejected request, returns the status word, which is at byte 112 of the reply. If the reason in the header
-    // is not CT_REASON_VENDOR, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
-    // RM_STATUS_ERROR in all other cases.
+    // For a rejected request, returns the status word, which is at byte 112 of the reply. Only replies with the reason
+    // CT_REASON_VENDOR have a status word. For all other reasons, returns the same error as
+    // getErrorIfRejected(CT_NO_ERROR_CODE).
     RM_STATUS getStatusFromStatusWord() const;
 
     // Returns the whole length of the reply, even if the reply was too long for the buffer.

@@ -71,7 +71,7 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
 
 // ---- Outcome
 
-// These texts must not change, not even the misspelled word "managment".
+// Programs may search the log for these texts. So the texts must not change, not even the misspelled word "managment".
 static std::string formatStatus(RM_STATUS status)
 {
     switch (status) {

@@ -47,8 +47,7 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Pu
     getHostTurnQueues().turns.push_back(this);
     const auto waitStart = std::chrono::steady_clock::now();
     m_turnStart = waitStart;  // if the queue is not empty, the destructor of the previous object corrects this time
-    // Wait until this object is the head of its queue, but not longer than limitPerTurn for the turn of each object
-    // before this one.
+    // Wait until this object is the head of its queue. The time limit begins again with each new head.
     for (const HostTurn* head = findFirstTurnForSameHost(); head != this; head = findFirstTurnForSameHost()) {
         const auto deadline = std::max(waitStart, head->m_turnStart) + limitPerTurn;
         if (deadline <= std::chrono::steady_clock::now())

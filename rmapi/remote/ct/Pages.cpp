@@ -172,7 +172,7 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
-        const bool isTooLong = replySize > CT_REPLY_SIZE;  // then the next check fails
+        const bool isTooLong = replySize > CT_REPLY_SIZE;  // then checkListPageSize() fails below
         if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;
         if (const RM_STATUS failed = checkListPageSize(replySize, list.entrySize, unreadSize))

@@ -36,12 +36,11 @@ RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, which is a
-// status code. If this byte is 0, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
-// otherwise RM_STATUS_ERROR.
+// status code. If this byte is 0, the reason in the reply decides: the result is RM_STATUS_ERROR_NOT_SUPPORTED for
+// CT_REASON_UNKNOWN_COMMAND, and RM_STATUS_ERROR for all other reasons.
 RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
-    // For a rejected request, getErrorIfRejected() returns its argument. But if the argument is 0 (CT_NO_ERROR_CODE),
-    // it returns one of the two errors.
+    // If its argument is 0 (CT_NO_ERROR_CODE), getErrorIfRejected() chooses the error by the reason in the reply.
     return exchange.getErrorIfRejected(exchange.vendorByte());
 }
 
@@ -60,8 +59,10 @@ RM_STATUS getStatusWordOrError(const CtExchange& exchange)
     return hasStatusWord ? exchange.getStatusFromStatusWord() : getGeneralErrorIfRejected(exchange);
 }
 
-// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
-// does not support the command, and otherwise the status word of the reply, or RM_STATUS_ERROR if the reply has none.
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns:
+// - the status word, if the reply has one
+// - RM_STATUS_ERROR_NOT_SUPPORTED, if the reply has no status word, and the agent does not support the command
+// - RM_STATUS_ERROR in all other cases
 RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange)
 {
     return exchange.getStatusFromStatusWord();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// Writes a line to the trace. The format is null if requests of this style do not write this line.
+// Writes a line to the trace. Does nothing if the format is null (see RequestTrace).
 template <typename... Numbers>
 void Request::traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const
 {
@@ -82,7 +82,7 @@ RM_STATUS Request::sendAndEvaluateReply()
     m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)
         return getAndTraceReplyStatus();
-    // Some styles define one status for all requests without a reply.
+    // RequestStyle can define one status for all requests without a reply. Otherwise, return why no reply arrived.
     return m_format.style.noReplyStatus != RM_STATUS_OK ? m_format.style.noReplyStatus : status;
 }
 
@@ -149,7 +149,7 @@ const uint8_t* Request::findReplyBytes(uint32_t offset, size_t size)
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
-    // If `to` is null, the request has failed. Then findReplyBytes() sends nothing, and returns null.
+    // If `to` is null, mark the request as failed. Then findReplyBytes() sends nothing, and returns null.
     markFailedUnless(to);
     if (const uint8_t* wire = findReplyBytes(offset, size))
         memcpy(to, wire, size);

@@ -28,8 +28,8 @@
 //     }
 //
 // All sizes include the header. All offsets count from the beginning of the payload, in the request and in the reply.
-// Numbers are big-endian on the network, unless the comment of a function says otherwise. Bytes that you do not write
-// are sent as zeros.
+// Numbers are big-endian on the network, unless the name of a function ends with "Le" (little-endian). Bytes that you
+// do not write are sent as zeros.
 //
 // When a step fails, the following steps of the same request do nothing and return the same status. The request is sent
 // by the first call to send() or to a read function, and only once. So you can read a reply in several steps. If a read
@@ -65,7 +65,7 @@ struct RequestTrace {
     const char* unknownCommand = nullptr;
     // Written if sendAndCheckReplyLength() finds that the length of the reply is wrong. Argument: length of the reply.
     const char* badLength = nullptr;
-    // Written if the agent accepted the request, with the trace flag TRACE_DETAIL. Argument: length of the reply.
+    // Written with the trace flag TRACE_DETAIL if the agent accepted the request. Argument: length of the reply.
     const char* accepted = nullptr;
 };
 
@@ -192,7 +192,6 @@ public:
 
     Request& writeByte(uint32_t offset, uint8_t value) { return writeBytes(offset, &value, sizeof value); }
     Request& writeWord(uint32_t offset, uint32_t value) { return writeWordLe(offset, byteSwap(value)); }
-    // Writes a little-endian number.
     Request& writeWordLe(uint32_t offset, uint32_t value) { return writeBytes(offset, &value, sizeof value); }
     Request& writeName(uint32_t offset, HBA_NAME name) { return writeBytes(offset, &name, sizeof name); }
     Request& writeBytes(uint32_t offset, const void* from, size_t size);
@@ -239,7 +238,6 @@ public:
     // Reads a word that contains a status, and returns this status. If the word cannot be read, returns the reason.
     RM_STATUS readStatus(uint32_t offset);
 
-    // Reads a 32-bit number.
     template <typename Number>
     RM_STATUS readWord(uint32_t offset, Number* to)
     {

@@ -11,8 +11,8 @@
 
 constexpr RequestFormat GET_CHIP_PARAMS = [] {
     RequestFormat format = selector::makeSelectorFormat(0x10E, CT_REPLY_SIZE);
-    // This trace line has always contained an old name of the function. "%.0s" skips the current name, which is the
-    // first argument.
+    // This trace line contains an old name of the function, because texts in the log must not change. "%.0s" skips the
+    // current name, which is the first argument.
     format.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
     return format;
 }();
@@ -67,8 +67,8 @@ constexpr RequestStyle DCB = {.rule = getDcbReplyStatus};
 constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT_RECORD_OFFSET = 20, RECEIVED_RECORD_OFFSET = 4;  // offsets in the payload
 
-// Each format consists of a style, the offsets of the port and the host, and these numbers: opcode, size of the
-// request, size of the reply buffer. For GET_FCFS, the size of the reply buffer does not include the entries of the
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. For GET_FCFS, the size of the reply buffer does not include the entries of the
 // list. RRM_GetFcfList() adds their size.
 constexpr RequestFormat GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
 constexpr RequestFormat GET_ETS = {DCB, 0x135, 124, 188, NAMES};

@@ -11,8 +11,8 @@
 
 constexpr RequestStyle READ = {.noReplyStatus = RM_STATUS_ERROR};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat WAKEUP_PARAMS = {READ, 0x184, 124, 172, {4, 12}};
 constexpr RequestFormat LOOP_MAP = {READ, 0x185, 124, 624, {4, 12}};
 constexpr RequestFormat BEACON_STATE = {READ, 0x186, 124, 112, {4, 12}};
@@ -85,8 +85,8 @@ static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     return status;
 }
 
-// Returns false if the remote host reports that the port is no NIC or iSCSI function, or if the host does not support
-// this feature. Returns true after any other failure, because the port may be such a function.
+// Reads whether the port is a NIC or iSCSI function. Returns false if it is not, or if the remote host does not support
+// FEATURE_CNA_NIC_OR_ISCSI. Returns true after any other failure, because the port may be such a function.
 static bool mayBeNicOrIscsiFunction(HBA_NAME host, HBA_NAME port)
 {
     uint32_t isNicOrIscsi = 0;
@@ -169,7 +169,6 @@ RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, 
         .send();
 }
 
-// Reads whether the beacon of the port is on.
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
     return Request(BEACON_STATE, host, port).readWord(FIRST_FIELD, state);

@@ -1,6 +1,6 @@
-// Requests that read registers and flash lists of remote ports, and switch their beacons. RmDiag.h describes the
-// arguments and status codes. For example, RM_DiagBeacon() calls RRM_DiagBeacon() for a remote port. If no reply
-// arrives, most of these functions return RM_STATUS_ERROR, and do not report the reason.
+// Requests that read registers and the programs in the flash of remote ports, and switch their beacons. RmDiag.h
+// describes the arguments and status codes. For example, RM_DiagBeacon() calls RRM_DiagBeacon() for a remote port. If
+// no reply arrives, most of these functions return RM_STATUS_ERROR, and do not report the reason.
 #pragma once
 
 #include "RmDiag.h"

@@ -15,8 +15,8 @@ constexpr RequestStyle COMMAND = {.noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle DPORT_COMMAND = {.noReplyStatus = RM_STATUS_ERROR,
                                         .traceFormats = {.failed = "%s failed. Status=%d"}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat START_TEST = {COMMAND, 0x125, 160, 112, {28, 36}};
 constexpr RequestFormat START_DPORT_TEST = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
 constexpr RequestFormat START_TEST_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
@@ -242,8 +242,8 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // readTestResultsWithRetries() gives up after 5 timeouts, or after 10 failed connections. If this member is true,
-    // each timeout also counts as a failed connection. This is so only for the results of a trace route.
+    // readTestResultsWithRetries() gives up after 5 timeouts, or after 10 failed connections. If this member is true, a
+    // timeout counts twice: as a timeout and as a failed connection. This is so only for a trace route.
     bool countsTimeoutsAsConnectionFailures = false;
 };
 
@@ -274,7 +274,7 @@ RM_STATUS readTestResultsWithRetries(const ResultsRequest& results, HBA_NAME hos
         if (status == RM_STATUS_OK)
             return decode(request.readReplyPayloadFrom(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
-            decode(request.readReplyPayloadFrom(FIRST_FIELD));  // reads the results so far, if they are complete
+            decode(request.readReplyPayloadFrom(FIRST_FIELD));  // copies the results so far, if the reply is complete
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);

@@ -38,7 +38,7 @@ static FILE* OpenLocalFile(const char* name, char path[PATH_SIZE])
 
 namespace {
 
-// A file of the repository that is being sent.
+// The file that is being sent. It is in the local repository.
 class LocalFile {
 public:
     explicit LocalFile(const char* name) : m_file(OpenLocalFile(name, m_path)) {}

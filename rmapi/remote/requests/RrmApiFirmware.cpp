@@ -78,7 +78,6 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
     return getDownloadReplyStatus(exchange, flags);
 }
 
-// Logs why the agent has rejected RRM_DiagDownloadFirmware().
 static void logRejectedDiagDownload(const CtExchange& exchange, RM_STATUS status)
 {
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
@@ -147,7 +146,8 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME po
                                        .nameOffsets = {.port = 16, .host = 24},
                                        .timeoutSeconds = 60};
     // Offsets in the payload. valueForAgent is not the name of a host or port, but 8 bytes whose meaning only the agent
-    // knows. The name has a header before it, which contains the length of header and name (see FileNameBlock.h).
+    // knows. The name of the firmware file has a header before it. This header contains the length of header and name
+    // (see FileNameBlock.h).
     constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, NAME_HEADER = 32, NAME = NAME_HEADER + NAME_HEADER_SIZE;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

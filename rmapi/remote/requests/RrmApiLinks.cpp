@@ -11,8 +11,8 @@ constexpr RequestStyle UNTRACED = {.noReplyStatus = RM_STATUS_ERROR, .traceForma
 constexpr RequestStyle GS4 = {
     .rule = rule::getStatusWordOrError, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 constexpr RequestFormat SET_TRUNK_MODE = {PLAIN, 0x760, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat TRUNK_INFO = {GS4, 0x761, 264, 324};
 constexpr RequestFormat FLASH_PART = {GS4, 0x775, 260, 252, {4, 12}};

@@ -8,7 +8,8 @@
 
 constexpr RequestStyle CAPABILITIES = {.rule = rule::getReplyExplanationOrNotSupported};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer.
+// Missing members have their default values.
 constexpr RequestFormat CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT};
 

@@ -12,14 +12,14 @@ static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 
 constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
 constexpr RequestFormat READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
 constexpr RequestFormat CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
 constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
-constexpr uint32_t KIND = 4;  // offset in the payload of all requests that read or change names
+constexpr uint32_t KIND = 4;  // offset of the argument `kind` in the payloads of the requests below
 
 // Copies the RM_WWN_STATUS from the reply. It contains details about the names of the port, for example when a change
 // takes effect. A reply that rejects the request also contains this status if its reason is CT_REASON_VENDOR. The

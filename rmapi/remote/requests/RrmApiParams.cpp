@@ -74,8 +74,8 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
 
-    // Store this number even if the agent has rejected the request. Agents send it in little-endian byte order,
-    // although all other numbers are big-endian.
+    // Store the received value of `activation`, even if the agent has rejected the request. Agents send this number in
+    // little-endian byte order, although all other numbers are big-endian.
     ByteReader reply = exchange.readReplyFrom(CT_GS3_REPLY_DATA);
     const uint32_t activation = reply.u32le();
     if (reply.ok()) {

@@ -4,8 +4,8 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::getVendorByteAsStatus}, 0x11F, 124, 108, {4, 12}};
 constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::getGeneralErrorIfRejected}, 0x180, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::getGeneralErrorIfRejected}, 0x182};
@@ -36,8 +36,8 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     const RM_STATUS status = Request(LIST_PORT_NAMES, host, NO_PORT)
                                  .markFailedUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(PORT_NAMES, list->ports, &count, copyUnchanged);
-    // A capacity of 0 is not valid for remote hosts (see RmStorage.h). Then the function fails if the host has ports,
-    // and list->count remains 0.
+    // For remote hosts, the caller's list must have space for at least one port (see RmStorage.h). If its capacity is
+    // 0, list->count remains 0, and does not become the needed capacity.
     if (capacity > 0)
         list->count = count;
     if (status == RM_STATUS_OK)

@@ -1,4 +1,4 @@
-// Requests for the driver type and the link counters of a remote port, and for the list of all ports of a host.
+// Requests that read the driver type of a remote port, clear its link counters, and list all ports of a host.
 #pragma once
 
 #include "RmStorage.h"

@@ -103,6 +103,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
                  "TEST:Response");
         break;
     }
-    // A wrong pattern is only written to the log. RM_STATUS_OK means that the agent has replied (see RmServices.h).
+    // If the agent has sent back a different pattern, this is only logged. RM_STATUS_OK means that the agent has
+    // replied (see RmServices.h).
     return RM_STATUS_OK;
 }

@@ -20,8 +20,8 @@ static RM_STATUS getVirtualMachinesReplyStatus(const CtExchange& exchange)
 constexpr RequestStyle MACHINES = {.rule = getVirtualMachinesReplyStatus};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat GET_HOST        = {{},       0x202,  128, 884,           {16, 8},   20};
 constexpr RequestFormat LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
@@ -73,7 +73,7 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
     Request request(GET_MACHINE, host, port);
     if (const RM_STATUS failed = request.markFailedUnless(identifier && info, NULL_BUFFER).status())
         return failed;
-    // The pointer may not be aligned, because some callers pass a text of bytes in place of a wide text.
+    // The pointer can be unaligned, because some callers pass a text of bytes in place of a wide text.
     const auto* bytes = reinterpret_cast<const uint8_t*>(identifier);
     size_t size = 0;
     while (size < sizeof(RM_VM_ID) && loadLe<wchar_t>(bytes + size) != 0)
@@ -129,7 +129,7 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 }
 
 // Returns the position of a page in the whole list, which is the index of its first entry. Usually, a page contains the
-// entries that follow the last page. But if a page has only one entry, the agent can send the index of this entry, too.
+// entries that follow the previous page. But the reply can contain another index if the page has only one entry.
 static uint32_t getFirstIndexOfPage(const Request& request, uint32_t countInPage, uint32_t nextIndex)
 {
     constexpr uint32_t INDEX_AFTER_ENTRY = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
@@ -197,7 +197,7 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
     constexpr uint32_t MAX_ENTRIES_IN_REPLY = (CT_REPLY_SIZE - sizeof(RM_VM_LIST)) / sizeof(RM_VM_ID);
     if (!list)
         return NULL_BUFFER;
-    // Only hosts with an agent can send pages. For all other hosts, the request below fails.
+    // Only hosts with an agent can send pages. For hosts without an agent, the single request below always fails.
     const bool hasAgent = host.wwn[0] == HOST_OUT_OF_BAND;
     if (hasAgent && list->count > MAX_ENTRIES_IN_REPLY)
         return readVirtualMachinesInPages(host, port, list, __func__);

@@ -79,8 +79,8 @@ constexpr RequestStyle VPORTS = {.rule = rule::getGeneralErrorIfRejected,
                                  .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat CREATE           = {VPORTS, 0x1D5, 572, CT_REPLY_SIZE, {}, 120};
 constexpr RequestFormat CREATE_GENERATED = {VPORTS, 0x1DC, 572, CT_REPLY_SIZE, {}, 120};
@@ -156,8 +156,8 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.markFailedUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    // Read the WWNN first, because it is the last field of the reply. If the reply is too short, both reads fail, and
-    // neither changes anything.
+    // Read the WWNN first, because it follows the WWPN in the reply. If the reply is too short for the WWNN, the
+    // request fails, and the second read does not change the WWPN either.
     request.readRecord(WWNN, wwnn, copyUnchanged);
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }

@@ -2,14 +2,14 @@
 // a host. RmHost.h describes its 8 bytes.
 //
 // An IPv6 address does not fit into 8 bytes. So a table stores each IP address with an id, and the host address
-// contains this id. The id does not depend on the TCP port. But if a host has both an agent and a CIM server, each of
-// them has its own id. A process never uses the same id for two IP addresses.
+// contains this id. All TCP ports of an IP address have the same id. But an agent and a CIM server with the same IP
+// address have different ids. A process never uses the same id for two IP addresses.
 #pragma once
 
 #include "RmHost.h"
 
-// Adds an IP address to the table, unless the table already contains it. Stores the HBA_NAME that contains the id of
-// the IP address in *host.
+// Adds an IP address to the table, unless the table already contains it. *host receives the host address, which
+// contains the id of the IP address.
 int IPAddrTbl_AddIpAddress(HBA_NAME* host, RM_IP_INFO info);
 int IPAddrTbl_RemoveIpAddress(RM_IP_INFO info);
 // Finds an IP address in the table by its id, which bytes 4 to 7 of `host` contain. Returns

@@ -183,7 +183,8 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
 }
 
 // Lets one more request use the connection that has the fewest users. Another thread may still be opening this
-// connection. Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
+// connection. Returns null if the caller must open a new connection instead: if fewer than MAX_IN_USE connections to
+// the host are in use, or if each of them already has MAX_USERS users.
 ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {

@@ -223,8 +223,8 @@ bool OobConnection::startWritingFrame(OobMessage& message)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
-    // After the last reply, the client stops reading without another call of recv(), which saves time. But if it was
-    // not waiting for a reply before, it calls recv() to find out whether the agent has closed the connection.
+    // When this function has read the last expected reply, it does not call recv() again, which saves time. But if no
+    // reply is expected at the beginning, it calls recv() to find out whether the agent has closed the connection.
     const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         parseReceivedFrames();
@@ -248,8 +248,8 @@ void OobConnection::read(OobPoller& poller)
     }
 }
 
-// Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() returns false. In
-// this case, the frame stays in the buffer until the next call.
+// Processes the bytes in the receive buffer, until a frame is incomplete or acceptFrame() returns false. A frame that
+// was not accepted stays in the buffer until the next call.
 void OobConnection::parseReceivedFrames()
 {
     for (;;) {

@@ -59,8 +59,8 @@ struct OobMessage {
     bool isOwnerWaiting = false;               // true if the owner has called OobConnection::wait()
     std::condition_variable change;            // wakes the owner
 
-    // If a response cannot be sent at once, no thread waits until it is sent. Then the response owns itself through
-    // this pointer, and the connection deletes the response when it is sent.
+    // Only for a response that cannot be sent at once. No thread waits for such a response. So this pointer keeps the
+    // response in memory until finish() deletes it.
     std::unique_ptr<OobMessage> self = nullptr;
     OobBytes payloadCopy = nullptr;
     // Copies the payload, so that the caller can release the original. Returns false if there is no memory.
@@ -81,8 +81,8 @@ public:
     virtual int sendOrQueue(OobMessage& message);
     // Waits for the reply, but not longer than the deadline of the message. Only for connections of the client.
     virtual int wait(OobMessage&) { return OOB_FAILED; }
-    // Finishes a message, unless it is already finished. Its status becomes OOB_TIMED_OUT, because the reply can still
-    // arrive later, as after a time-out. So the connection is not reusable any more.
+    // Finishes a message, unless it is already finished. The status becomes OOB_TIMED_OUT, so that no new request uses
+    // the connection. The reply can still arrive, as after a time-out.
     void cancelMessage(OobMessage& message);
     void close();
     // Returns true if new requests can use this connection. Returns false if a request has timed out, because its reply
@@ -122,15 +122,15 @@ protected:
     // Sets the status of a message, and removes the message from the connection. Its owner can delete the message as
     // soon as the mutex is unlocked.
     void finish(OobMessage& message, int status);
-    void finishExpiredMessages();  // finishes the messages whose deadline has passed
+    void finishExpiredMessages();
     void closeAndFailMessages();
 
     const Descriptor m_socket;  // stays open until the destructor runs, because threads can still wait for its events
     std::mutex m_mutex;
     bool m_open = true;
     bool m_hasWriteError = false;
-    std::vector<OobMessage*> m_messages;               // unfinished messages, in the order in which they were submitted
-    OobMessage* m_requestWithArrivingReply = nullptr;  // the request whose reply is being received
+    std::vector<OobMessage*> m_messages;  // unfinished messages, in the order in which they were submitted
+    OobMessage* m_requestWithArrivingReply = nullptr;
     OobReceiveBuffer m_received;
 
 private:

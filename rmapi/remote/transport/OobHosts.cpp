@@ -12,7 +12,6 @@ int RizOBHostStr2Net(const char* host, uint8_t address[4])
     return RIZ_HostAddrStrToIPAddr(host, address, sizeof(in_addr), &isIpv6) ? OOB_OK : OOB_UNRESOLVED;
 }
 
-// Converts the name of a host into an IPv4 address.
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4])
 {
     return RizOBHostStr2Net(host, address);

@@ -144,9 +144,9 @@ void* Server::run(void* data)
 void Server::handlePollerEvent(uint64_t key)
 {
     if (key == STOP) {
-        // The poller also reports this event once when the server starts. Then m_stopped is false.
+        // The poller also reports this event once when the server starts. At that time, m_stopped is still false.
         if (m_stopped)
-            m_poller.reportEventsAgain(m_stopEvent.get(), STOP);  // wakes the other thread, too
+            m_poller.reportEventsAgain(m_stopEvent.get(), STOP);  // wakes the server's second thread, too
     } else if (key == TIMER) {
         handleAllConnections();  // the deadline of a connection may have passed
     } else if (key == IPV4_LISTENER) {
@@ -158,8 +158,8 @@ void Server::handlePollerEvent(uint64_t key)
     }
 }
 
-// Accepts one connection. If more clients are waiting, the poller reports them as a new event. So between two clients,
-// the server can remove connections that have ended, and need not close a connection that is still in use.
+// Accepts one connection. If more clients are waiting, the poller reports them as a new event. In the meantime, the
+// server can remove connections that have ended. So it need not close a used connection for the next client.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds
@@ -277,8 +277,8 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
     return OOB_OK;
 }
 
-// Calls the callback for all requests that have arrived. Does nothing if the other thread of the server is calling the
-// callback, because that thread then handles all requests.
+// Calls the callback for all requests that have arrived. Both threads of the server call this function. If one of them
+// is already calling the callback, it handles all requests, and the function does nothing for the other thread.
 void Server::runCallbacks()
 {
     std::unique_lock lock(m_mutex);

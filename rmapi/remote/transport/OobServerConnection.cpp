@@ -20,7 +20,7 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
         discardPayload(header.length);
         return true;
     }
-    // Accept one request less than the limit, so that a response can always be sent.
+    // The limit is for requests and responses together. So accept one request less, and leave space for a response.
     if (countUnfinishedMessages() >= OOB_MAX_REQUESTS - 1)
         return false;
     m_incoming.payload = allocateOobBytes(header.length);
@@ -98,8 +98,9 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     m_isInCallback = false;
 }
 
-// Does not wait if the client reads slowly, because the callback of the server calls this function. If the socket does
-// not accept the whole response at once, the connection copies the rest and sends it later.
+// The callback of the server calls this function, and the server handles no other request in the meantime. So the
+// function does not wait if the client reads slowly. If the socket does not accept the whole response at once, the
+// connection copies the rest and sends it later.
 int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 {
     OobMessage& message = *response;

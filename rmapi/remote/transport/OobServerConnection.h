@@ -1,4 +1,5 @@
-// A connection between the server and one client.
+// The server's end of a connection. Keeps the requests of a client until the callback handles them, and sends the
+// responses.
 #pragma once
 
 #include <deque>

@@ -73,9 +73,9 @@ void enableShortKeepAlive(int socket)
     setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * MILLISECONDS);
 }
 
-// This function does not set TCP_USER_TIMEOUT, although a large value would keep the connection open for even longer.
-// But then the kernel would also try to send unacknowledged data for hours. If a forked child has a copy of the socket,
-// not even close() stops these attempts. So a request could reach the agent long after its caller has given up.
+// Does not set TCP_USER_TIMEOUT. A large value would keep the connection open for even longer. But with this value, the
+// kernel would also try to send unacknowledged data for hours. If a forked child has a copy of the socket, not even
+// close() stops these attempts. So a request could reach the agent long after its caller has given up.
 void enableLongKeepAlive(int socket)
 {
     constexpr int PAUSE = 60;        // in seconds
@@ -210,6 +210,7 @@ bool OobPoller::watch(int socket, uint64_t key)
 void OobPoller::reportEventsAgain(int socket, uint64_t key)
 {
     epoll_event events = makeEpollEvent(key);
-    // epoll then checks the state of the socket again, although the events are the same as before.
+    // Although the events do not change, this call makes epoll check the socket again, and report it if it is still
+    // ready.
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);
 }

@@ -57,7 +57,7 @@ public:
     Pointer find(uint32_t handle)
     {
         const auto lock = spinThenLock(m_mutex);
-        const Pointer* slot = findWakeupRecordEntry(handle);
+        const Pointer* slot = findSlot(handle);
         return slot ? *slot : nullptr;
     }
 
@@ -65,7 +65,7 @@ public:
     Pointer remove(uint32_t handle)
     {
         std::lock_guard lock(m_mutex);
-        Pointer* slot = findWakeupRecordEntry(handle);
+        Pointer* slot = findSlot(handle);
         return slot ? std::exchange(*slot, nullptr) : nullptr;
     }
 
@@ -85,7 +85,7 @@ public:
     }
 
 private:
-    Pointer* findWakeupRecordEntry(uint32_t handle)
+    Pointer* findSlot(uint32_t handle)
     {
         const size_t slot = handle & 0xFFFF;
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
@@ -136,8 +136,8 @@ public:
         return OOB_OK;
     }
 
-    // Call lock() before a fork, and unlock() afterwards. If another thread held a mutex of this object or of the
-    // client during the fork, the mutex would stay locked in the child.
+    // Call lock() before a fork, and unlock() afterwards. They lock this object and the table of connections. If
+    // another thread held one of these two mutexes during the fork, the mutex would stay locked in the child.
     void lock()
     {
         m_mutex.lock();

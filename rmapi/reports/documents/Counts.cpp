@@ -89,7 +89,8 @@ void fillInCountsOfHostsAndPorts(Record& site, Document document)
     setNumber(site, {SITE, "NumberOfFabrics"}, counts.fabrics.size());
     setNumber(site, {SITE, "NumberOfAdapters"}, counts.adapters);
     setNumber(site, {SITE, "NumberOfAdapterPorts"}, counts.ports);
-    // Only Fibre Channel targets are counted by their names.
+    // A Fibre Channel target counts only once, even if several ports see it. An iSCSI target counts once for each
+    // logical HBA that sees it.
     setNumber(site, {SITE, "NumberOfTargetPorts"}, counts.targets.size() + counts.iscsiTargets);
 }
 

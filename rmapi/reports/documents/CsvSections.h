@@ -1,4 +1,4 @@
-// Describes a section of the CSV document as data: its title, its header row, and the rows for each adapter.
+// Describes a section in the CSV document of a report: its title, its header row, and the rows for each adapter.
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
@@ -13,15 +13,14 @@ namespace report {
 
 using Views = std::initializer_list<View>;  // the cells of a row, in this order
 
-// A row with the titles of all fields of the views. It also contains the titles of fields that the rows below do not
-// show because of their condition (see Fields::when()).
+// A row with the titles of all fields of the views. It also contains the titles of fields with a condition (see
+// Fields::when()), even if no row below shows these fields.
 struct CsvHeader {
     const char* firstCell = nullptr;  // null if the section has no header row
     Views views = {};
 };
 
-// Adds a row for each record to which the path leads, if the record meets the condition. The first cell contains the
-// name of the host.
+// Adds a row for each record at the end of `path` that meets `condition`. The first cell contains the name of the host.
 struct CsvRows {
     RecordPath path;
     Views views;
@@ -45,7 +44,7 @@ struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    // Selects the records at which each CsvRows::path starts. Usually these are all adapters of the site.
+    // Selects the records at which each CsvRows::path starts. Usually these are all adapters of all hosts.
     RecordPath scope = EACH_ADAPTER;
 };
 
@@ -55,8 +54,8 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
 void addRowWithColumnTitles(CParentRow& section, const CsvHeader& header);
 
 enum class Show { names, texts };  // what the cells of a row contain: the names of the fields, or their texts
-// Adds a row with the names or with the texts of a view. If the view has no cells for this record, the row has a single
-// cell with the fallback text.
+// Adds a row with the fields that a view lists: either their names or their texts. If the view has no cells for this
+// record, the row has a single cell with the fallback text.
 void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
 // ---- Definitions for the sections of both Fibre Channel and converged adapters

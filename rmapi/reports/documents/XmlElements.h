@@ -1,4 +1,5 @@
-// Describes the elements of the XML document as data, and defines the elements that all kinds of ports share.
+// Defines XmlElement, which describes an element in the XML document of a report. Also defines the elements that all
+// kinds of ports share.
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
@@ -9,7 +10,7 @@
 
 namespace report {
 
-// The document contains this element once for each record to which the path leads, if the record meets the condition.
+// The document contains this element once for each record at the end of `path` that meets `condition`.
 struct XmlElement {
     const char* name;  // IN_PARENT if the attributes and children belong to the parent element
     View attributes = {};

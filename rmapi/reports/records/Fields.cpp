@@ -2,8 +2,8 @@
 
 namespace report {
 
-// Converts a value with `function`. If there is none, the value is a number, which is formatted by its name or with the
-// pattern.
+// Converts a value with `function`. If `function` is null, the value is a number: namedNumbers can contain a text for
+// it, and the pattern formats all other numbers.
 Text Format::operator()(Value value) const
 {
     if (function)

@@ -63,13 +63,11 @@ struct Format {
     Text operator()(Value value) const;
 };
 
-// Returns a format that converts values with the function.
 constexpr Format formattedBy(Text (*function)(Value))
 {
     return {.function = function};
 }
 
-// Returns a format that uses only the bits of the mask.
 constexpr Format masked(Format format, uint32_t mask)
 {
     format.mask = mask;
@@ -85,11 +83,11 @@ Text formatCounter(Value value);  // the value has 64 bits
 
 inline constexpr Format TEXT = formattedBy(formatValueAsText), WWN = formattedBy(formatWwnValue),
                         IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
-// The inner list contains the texts for single numbers, and the first text is for all other numbers. For example,
-// ENABLED formats 0 as "Disabled", and all other numbers as "Enabled".
+// Each format below begins with the pattern for printf(). The pairs after it are numbers that have a text of their own.
+// For example, ENABLED formats 0 as "Disabled", and all other numbers as "Enabled".
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
-inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};  // must stay, because the texts of a report must not change
+inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};  // keep the line break: the texts of a report must not change
 inline constexpr Format ENABLED = {"Enabled", {{0, "Disabled"}}};
 inline constexpr Format YES_LOWER = {"yes", {{0, "no"}}}, YES_CAPITAL = {"Yes", {{0, "No"}}};
 inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
@@ -155,7 +153,7 @@ enum class List {
     routes,
     arpEntries,
     isnsList,
-    // lists of other records
+    // lists of a target, a profile, or another record below a port or an adapter
     luns,
     portals,
     sessions,
@@ -166,8 +164,8 @@ enum class List {
     profilePorts,
 };
 
-// A part of a view: a whole table, one field of it, or all fields from one title to another. A title that is not in the
-// table is an error at compile time.
+// Selects fields for a row or an element of a document: a whole table, one field of it, or all fields from one title to
+// another. A title that is not in the table is an error at compile time.
 struct Fields {
     template <size_t N>
     constexpr Fields(const Field (&table)[N]) : fields(table)
@@ -202,8 +200,8 @@ struct Fields {
         changed.fallbackText = newFallbackText;
         return changed;
     }
-    // Returns these fields for use with child records: the view then contains the fields once for each child record in
-    // the list.
+    // Returns these fields with a list of child records. A row or an element then contains the fields once for each
+    // child record in this list.
     constexpr Fields repeatedForEach(List records) const
     {
         Fields changed = *this;
@@ -220,7 +218,7 @@ struct Fields {
 
 using View = std::initializer_list<Fields>;
 
-// The field of records that contain only a label and a text. Its title is the label of the record.
+// The field of records that contain only a label and a text. Documents show the label in place of the empty title.
 inline constexpr Field LABELLED[] = {{""}};
 
 }  // namespace report

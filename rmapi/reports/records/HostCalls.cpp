@@ -95,8 +95,9 @@ static bool isTimeout(RM_STATUS status)
 RM_STATUS recordPossibleTimeout(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                 std::chrono::steady_clock::time_point start)
 {
-    // After two timeouts, checkEarlierTimeouts() prevents the same call. Other failures can also take as long as a
-    // timeout, but a slow target can cause them, and the same call can still succeed for other targets of the port.
+    // After two timeouts, checkEarlierTimeouts() prevents the same call. So timedOutCalls must not contain other
+    // failures, even if they took as long as a timeout: a slow target can cause them, and the same call can still
+    // succeed for other targets of the port.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
     // After a timeout, a simple request shows whether the host still replies. Some calls report a timeout like any

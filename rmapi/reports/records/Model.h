@@ -1,6 +1,6 @@
-// Defines the records of hosts, adapters and ports. Like all records, they contain the texts that the documents show.
-// They also contain data that the report needs to read these texts from the hosts, such as the names of the ports. The
-// records form a tree:
+// Defines the records of hosts, adapters and ports. Like all records, they contain the texts that a report shows. They
+// also contain data that is needed to read these texts from the hosts, such as the names of the ports. The records form
+// a tree:
 //
 //     site - hosts - adapters - fcPorts    - nicFunctions (of FCoE ports)
 //                             - iscsiPorts - logicalHbas, nicFunctions
@@ -85,7 +85,7 @@ using iSCSI_PORT = Port;
 using iSCSI_LOGICAL_HBA = Port;
 
 struct CNA_NICONLY : Port {
-    bool has10GBaseT = false;  // whether the port has a 10GBASE-T interface
+    bool has10GBaseT = false;
     bool attributesRead = false;
 };
 using _NICPORT = CNA_NICONLY;  // a port that only has NIC functions, described by its first function

@@ -51,8 +51,8 @@ public:
     void addLabelledRecord(List list, std::string_view newLabel, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
     // Removes all records of a list for which mustRemove() returns true. Calls mustRemove() in the order of the list.
-    // It must return false for the first record. If the first record were removed, isFirst() would return false for all
-    // remaining records.
+    // It must return false for the first record. If the first record were removed, isFirstInList() would return false
+    // for all remaining records.
     template <typename Kind, typename Function>
     void removeIf(List list, Function mustRemove)
     {
@@ -74,7 +74,7 @@ public:
         return count(list) ? &each<Kind>(list).front() : nullptr;
     }
     size_t count(List list) const { return getRecords(list).size(); }
-    bool isFirstInList() const { return m_isFirst; }  // whether this is the first record of its list
+    bool isFirstInList() const { return m_isFirst; }
 
     // Returns this record if it has the type Kind, or else the nearest parent with this type. Must not be called if no
     // parent has this type.
@@ -85,7 +85,7 @@ public:
         return found ? *found : m_parent->enclosing<Kind>();
     }
 
-    std::string label;  // the title of fields that have no title in their table
+    std::string label;  // documents show this label for a field with an empty title
 
 private:
     void setFieldIfTextExists(const Field& field, Text text);

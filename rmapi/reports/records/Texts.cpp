@@ -109,7 +109,7 @@ Temperatures HBAINFO_GetTempThresholds(uint32_t word)
 
 // ---- Networks
 
-// Formats an IPv6 address as four groups of 4 bytes, and not in its usual form.
+// Formats an IPv6 address as four groups of 4 bytes. This form is unusual, but the texts of a report must not change.
 std::string ipAddr2String(const RM_IP_INFO& info)
 {
     constexpr size_t GROUP_SIZE = 4;

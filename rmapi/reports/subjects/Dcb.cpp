@@ -7,7 +7,8 @@ namespace report {
 // The next three functions decide which settings a report shows for a port. These rules are a part of the format of
 // reports, which must not change.
 
-// Returns whether a report shows DCB settings for a port. The reason for the exception (Brondel adapters) is unknown.
+// Returns whether a report shows DCB settings for a port. It omits them for adapters that have only NIC functions,
+// except for Brondel adapters. The reason for this exception is unknown.
 bool isDcbShownInReport(const Record& record)
 {
     return !isNicOnly(record) || isBrondel(record);

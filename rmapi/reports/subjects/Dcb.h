@@ -39,7 +39,8 @@ inline constexpr Field STORAGE_PRIORITY[] = {
 
 inline constexpr Field sPriorityGroup[] = {{"PGID"}, {"Priorities"}, {"Bandwidth"}};
 
-// These functions return whether the documents show the settings for a port. This depends on the kind of its adapter.
+// These functions return whether a report shows the DCB settings, the feature PFC or the feature TLV for a port. This
+// depends on the kind of its adapter.
 bool isDcbShownInReport(const Record& record);
 bool isPfcFeatureShownInReport(const Record& record);
 bool isTlvFeatureShownInReport(const Record& record);

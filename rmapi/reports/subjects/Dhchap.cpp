@@ -28,7 +28,7 @@ RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config)
                .remoteEntity = config->remoteEntity,
                .timeout = 45,  // the driver defines the unit
                .mode = DHCHAP_DISABLED,
-               .typePriority = {1},  // the only type that exists
+               .typePriority = {1},  // DH-CHAP, the only type of authentication
                .hashPriority = {DHCHAP_SHA1, DHCHAP_MD5},
                .groupPriority = {DHCHAP_GROUP_2048, DHCHAP_GROUP_1536, DHCHAP_GROUP_1280, DHCHAP_GROUP_1024,
                                  DHCHAP_GROUP_NULL}};
@@ -50,7 +50,8 @@ RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supports
     return RM_STATUS_OK;
 }
 
-// Reads the DH-CHAP settings with the first version of the function, which adapters before SLI-4 need.
+// Reads the DH-CHAP settings with RM_GetAuthenticationConfig(), because adapters before SLI-4 do not support
+// RM_GetAuthenticationConfigV2().
 static RM_STATUS readDhchapSettingsV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
@@ -62,8 +63,8 @@ static RM_STATUS readDhchapSettingsV1(_HOSTINFO& host, const HBA_NAME& port, _RM
     return status;
 }
 
-// Reads the settings with the version of RM_GetAuthenticationConfig() that the adapter supports: version 2 since SLI-4,
-// and version 1 before.
+// Reads the settings with the function that the adapter supports: RM_GetAuthenticationConfigV2() since SLI-4, and
+// RM_GetAuthenticationConfig() before.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config)
 {
     config = {.localEntity = port, .remoteEntity = entity};
@@ -82,7 +83,7 @@ RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME
     return status;
 }
 
-// Adds the settings for the authentication between the port and the fabric to the port.
+// Adds a record to the port, with the settings for the authentication between the port and the fabric.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetAuthConfig(): for host %s", host.hostName.c_str());

@@ -52,7 +52,8 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
 // driver has another feature, whose meaning is not known. Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not
 // report its features.
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supportsDhchap, bool& hasUnknownFeature);
-// Reads the settings for the authentication between the port and the entity, from any version of the DH-CHAP functions.
+// Reads the settings for the authentication between the port and the entity, with the function that the adapter
+// supports.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config);
 // Replaces all settings by their defaults, but keeps the names of the port and of the entity. Returns
 // RM_STATUS_ERROR_INVALID_ARG if config is null.

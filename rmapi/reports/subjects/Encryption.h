@@ -1,5 +1,5 @@
-// Reads data from the encryption library of the local host. The documents contain only the text with which the
-// library describes itself, in the field HostId.
+// Reads data from the encryption library of the local host. Reports show only the text with which the library describes
+// itself, in the field HostId. At present, no section shows the fields below.
 #pragma once
 
 #include "rmapi/reports/subjects/Identity.h"

@@ -18,7 +18,7 @@ Text formatTemperatureState(Value value)
         return "Normal";
     if (current < alarm)
         return "Warning. See the product documentation.";
-    // An adapter that has stopped reports 0xFFFFFF. Then all three temperatures are 255.
+    // This is also the result for an adapter that has stopped, because it reports 255 for all three temperatures.
     return "Exceeded operational range - Adapter stopped. See the product documentation.";
 }
 
@@ -138,7 +138,6 @@ RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _H
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of an adapter.
 RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("GetAdditionalHBAAttributes():");
@@ -147,7 +146,7 @@ RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
     if (!fcPort && !function)
         return RM_STATUS_ERROR_INVALID_ARG;
     // The Fibre Channel ports and the NIC functions of a Quostin adapter have different drivers and boot code. So a
-    // second call reads the attributes of a Fibre Channel port, and the result is its status.
+    // second call reads the attributes of a Fibre Channel port, and the status of this call is returned.
     const RM_STATUS status = HBAINFO_GetHBAAttributes((function ? function : fcPort)->name, adapter, host);
     return adapter.quostinAdapter && fcPort ? HBAINFO_GetFCHBAAttributes(fcPort->name, adapter, host) : status;
 }

@@ -64,7 +64,7 @@ void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host)
         port.add(List::arpEntries).fillFrom(ArpEntry, entry);  // ArpEntry lists the fields of the new record
 }
 
-// Adds the iSNS servers that the port uses to its record.
+// Adds a record with the iSNS servers of the port.
 void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 {
     Record& list = port.add(List::isnsList);

@@ -1,4 +1,5 @@
-// Reads the data of iSCSI ports of converged adapters: their network settings, and the initiator of each logical HBA.
+// Reads the data of iSCSI ports of converged adapters: their network settings and their iSCSI initiators. A port can
+// have several initiators, which are called logical HBAs.
 #pragma once
 
 #include "RmIscsi.h"
@@ -114,7 +115,7 @@ inline constexpr View CnaPortStatHeader = {adapterModel, macAddress, iSCSI_PORT_
 
 inline constexpr Format DIGEST = {"", {{0, "None"}, {1, "CRC32C"}}};
 
-// _RM_ISCSI_INITIATOR_PROPERTIES also contains secrets. They have no fields, so no document shows them.
+// _RM_ISCSI_INITIATOR_PROPERTIES also contains secrets. This table has no fields for them, so no report shows them.
 inline constexpr Field iSCSI_INITIATOR_DETAILS[] = {
     {"AuthMethod",
      MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, auth.AuthMethod),

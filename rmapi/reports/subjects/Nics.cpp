@@ -60,8 +60,8 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
         function.fillFromAttributes(VNIC, block);
 }
 
-// Reads the attributes and the counters of a NIC function. For a port that has only NIC functions, both
-// GetNICPortDetails() and GetNicDetails() call this function. The second call does nothing.
+// Reads the attributes and the counters of a NIC function. For a port in List::nicPorts, GetNICPortDetails() and
+// GetNicDetails() both make this call, and the second call does nothing.
 void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 {
     if (std::exchange(function.attributesRead, true))

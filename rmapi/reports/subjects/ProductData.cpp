@@ -19,7 +19,8 @@ static std::string getTitleOfVpdKeyword(std::string keyword)
     for (const auto& [knownKeyword, name] : NAMES)
         if (keyword == knownKeyword)
             return name;
-    // Adapters can also store entries that do not follow the standard. Their keywords can contain blanks.
+    // Adapters can also store entries that do not follow the standard. Their keywords can contain blanks, which are not
+    // allowed in the names of XML attributes.
     std::ranges::replace(keyword, ' ', '_');
     return keyword;
 }

@@ -48,7 +48,7 @@ Text formatVlanOfChannel(Value value)
     return channel.functionType == CHANNEL_NIC ? std::to_string(int32_t(channel.lpvid)) : NA;
 }
 
-// Adds the channels of the adapter, which reports call QEV, to its record.
+// Adds the channels of the adapter to its record. Reports call these channels QEV.
 void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr size_t MAX_PORTS = 4;
@@ -90,8 +90,8 @@ static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 
 void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
 {
-    // The function tries this number of ports until one of them returns the profiles. The reason for the different
-    // limits is not known.
+    // The function tries at most this number of ports, until one of them returns the profiles. The reason for the
+    // different limits is not known.
     constexpr size_t MAX_FCOE_PORTS = 6, MAX_OTHER_PORTS = 2;
     for (const HBA_NAME& port : listPortNames(adapter, adapter.fcoeAdapter ? MAX_FCOE_PORTS : MAX_OTHER_PORTS)) {
         const auto config = readRecord<RM_ADAPTER_CONFIG_INFO>(host, RM_GetAdapterPortConfig, port);

@@ -124,11 +124,12 @@ static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
     lun.fillFromAttributes(sLunInfo, block);
     if (const auto inquiry = block.findAttribute(LunInquiryData))
         lun.fillFromBytes(sLunInfo, *inquiry);
-    // Disks report their size twice: as the result of SCSI commands, and as the number of the last block.
+    // Two attributes contain the size of a disk: LunCapacityData is the result of SCSI commands, and LunLastBlock is
+    // the number of the last block.
     const auto capacity = block.findAttribute(LunCapacityData), lastBlock = block.findAttribute(LunLastBlock);
     const uint32_t blockLength = block.values().number(LunBlockLength);
-    // The result must contain at least lastBlock and blockLength, the members before lastBlock64. Only very large LUNs
-    // need lastBlock64.
+    // LunCapacityData must contain at least the members of LunCapacity before lastBlock64. Only very large LUNs need
+    // lastBlock64.
     constexpr size_t MIN_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
     if (capacity && capacity->bytes().size() >= MIN_CAPACITY_SIZE)
         setLunSize(lun, capacity->as<LunCapacity>());
@@ -182,7 +183,8 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);
-        // The mapping can also contain an entry for the fabric. The next call does nothing for other entries.
+        // The mapping can also contain an entry for the fabric. The next call does nothing for other entries, because
+        // reports show DH-CHAP settings only for the fabric.
         HBAINFO_GetAuthConfig(port, entry.PortWWN, host);
         const TargetConnection connection{host, port.name, entry.PortWWN};
         for (const uint64_t number : listLuns(connection))

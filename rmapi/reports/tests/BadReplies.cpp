@@ -3,11 +3,11 @@
 #include "simulation/testing/ConvergedNames.h"
 
 namespace {
-// The sections of the CSV document and the elements of the XML document that show the data of a request. An element is
-// given by the end of its path. These forms have a special meaning:
+// The parts of a report that show data from the replies to a request: sections of the CSV document, and elements of the
+// XML document. An element is given by the end of its path. These forms have a special meaning:
 // - "NAME*": the element and all elements inside it
-// - "*": everything, except for the names that follow a "!"
-// - "!NAME": the section must not change
+// - "*": all parts of the document
+// - "!NAME" before "*": all parts except for this section
 struct RequestUse {
     const char* opcode;
     Texts sections, elements;
@@ -22,7 +22,8 @@ static const RequestUse REQUEST_USES[] = {
     // Without the replies to these requests, the report contains no ports of this host.
     {opcodes::PORT_LIST, EVERYTHING, EVERYTHING},
     {opcodes::DISCOVERY_ATTRIBUTES, EVERYTHING, EVERYTHING},
-    // Nearly every row contains the name of the adapter. The device id decides which registers and profiles are shown.
+    // Nearly every row of a report contains the name of the adapter. The device id decides which registers and profiles
+    // the report shows.
     {opcodes::ADAPTER_ATTRIBUTES,
      {"!DiscoveryInformation", "!HostInformation", "!QEV", "!VirtualFunctionList", "*"},
      {"Adapter", ADAPTER, "BootCodeVersion", "Adapter/Firmware", "Maintenance/Firmware", "NICFirmware", "Attributes",
@@ -103,7 +104,7 @@ static Parts splitIntoSections(const std::string& csv)
     std::string title;
     std::istringstream lines(csv);
     for (std::string line; std::getline(lines, line);) {
-        const bool isSectionTitle = line.starts_with(",\"");  // only titles follow a single comma
+        const bool isSectionTitle = line.starts_with(",\"");  // the rows of a section begin with two commas
         if (isSectionTitle)
             title = line.substr(2, line.size() - 3);  // without the comma and the quotes
         // The key has slashes at both ends, like the path of an XML element.
@@ -116,8 +117,8 @@ static Parts splitIntoElements(const std::string& xml)
 {
     Parts elements;
     std::string path = "/";  // of the current element
-    // The elements of a report contain no text, so only tags follow each other. Each tag ends with '>', which getline()
-    // removes. So an empty element is now "<NAME ... /".
+    // A report contains no text between its tags, so getline() reads one tag at a time. It removes the '>' at the end:
+    // the tag of an empty element becomes "<NAME ... /".
     std::istringstream tags(xml.substr(xml.find("<Hosts>")));
     for (std::string tag; std::getline(tags >> std::ws, tag, '>');) {
         const bool isEnd = tag[1] == '/', isEmpty = tag.back() == '/';
@@ -139,7 +140,7 @@ static Parts readPartsOfDocument(Format format, const std::string& file)
     return format == CSV ? splitIntoSections(readFileContent(file)) : splitIntoElements(readFileContent(file));
 }
 
-// Returns whether a name of REQUEST_USES selects the part of the document with this key. For example, these names
+// Returns whether the name selects the part of the document with this key (see RequestUse). For example, these names
 // select the part with the key "/Hosts/Host/Adapter/Port/":
 // - "Port" and "Adapter/Port", because the key ends with them
 // - "Host*", because this element is inside "Host"
@@ -188,7 +189,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
 
-    const bool mustAllChange = affected == AffectedParts::ALL;  // otherwise it is enough if some parts change, or none
+    const bool mustAllChange = affected == AffectedParts::ALL;  // otherwise the parts can also stay the same
     for (const Format format : {CSV, XML}) {
         Texts files;
         const auto createReportParts = [&](const std::string& name) {
@@ -196,7 +197,8 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
             return readPartsOfDocument(format, files.back());
         };
 
-        // The first report has no bad replies. The agent then lists the opcodes of all requests of a report.
+        // The agent replies normally while the first report is created. Then it lists the opcodes of all requests that
+        // it has received for this report.
         agent.sendOrder("forget");  // clears the agent's list of received requests
         const Parts complete = createReportParts("complete");
         std::istringstream received(agent.query("opcodes"));

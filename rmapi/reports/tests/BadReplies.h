@@ -7,8 +7,7 @@
 class BadRepliesTest : public PlainReportTest {
 protected:
     // Bad replies to a request may change only those sections and elements of the report that show data from the
-    // replies to this request. With SOME, it is enough if some of them change, or none. With ALL, each of them must
-    // change.
+    // replies to this request. With ALL, each of them must change. With SOME, they can also stay the same.
     enum class AffectedParts { SOME, ALL };
 
     // Creates a report for each kind of request, while the agent sends bad replies to this kind. makeOrder(opcode)

@@ -19,7 +19,8 @@ protected:
     }
 
     const std::string INITIATOR = "iqn.2001-04.com.example:host-five";  // the iSCSI name of the remote host
-    static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};  // MAC and number
+    // This name consists of the MAC address of the port and the number of the logical HBA.
+    static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
 };
@@ -90,9 +91,9 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    // The report contains the numbers of adapters, ports and targets. KZ10102 counts as one adapter. The CSV document
-    // counts only the FCoE port, the two Fibre Channel ports and their targets. The XML document also counts two iSCSI
-    // ports with their targets, and three NIC ports.
+    // The report contains the numbers of adapters, ports and targets. KZ10102 counts as one adapter, although it has
+    // two elements. The CSV document counts only the FCoE port, the two Fibre Channel ports and their targets. The XML
+    // document also counts two iSCSI ports with their targets, and three NIC ports.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
     EXPECT_THAT(csv.findItems("DiscoveryInformation row").at(0).listFrom("NumberOfHosts"),
                 ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=3",
@@ -162,7 +163,8 @@ TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
     EXPECT_THAT(xml.findCells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
                 ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
     EXPECT_THAT(xml.findCells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
-    // The simulated port has this portal tag and 80 redirected logins. Both logical HBAs show the values of the port.
+    // The port of this adapter has the portal tag 123456789 and 80 redirected logins. The rows of both its logical HBAs
+    // show these values.
     EXPECT_THAT(
         csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
@@ -356,9 +358,9 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
     // Nearly all expected values are in the descriptions of the simulated adapters: converged_site.tree and the files
     // that it includes, in simulation/scenarios.
     //
-    // The simulated adapters do not have the next attributes, so the agent adds them to all attribute blocks. Each text
-    // contains the number of its tag. The tags 840 and 841 say whether the port and its link partner negotiate their
-    // speed automatically.
+    // The simulated adapters do not have the attributes in this table, so the agent adds them to all attribute blocks.
+    // Each text consists of "t" and the number of its tag. The other attributes are flags: the tags 840 and 841 say
+    // whether the port and its link partner negotiate their speed automatically.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -420,7 +422,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
                     "CRCErrors=5000000014", "CableNVP=47 %", "LinkDownReason=56 %", "MDIPLLEvents=59",
                     "MDILinkUptime=62", "EMIEvents=65", "PHYFrames=5000000022", "MDICRC8Err=71"));
 
-    // The only adapter with profiles: what the adapter supports, and the active profile
+    // Only one adapter has profiles. The report shows what this adapter supports, and its active profile.
     const Items profileManagement = xml.findItems("/ProfileManagement"),
                 profiles = xml.findItems("/ActiveConfiguration");
     ASSERT_THAT(profileManagement, SizeIs(1));

@@ -106,9 +106,9 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
     // The list gives the names "twin" and "single" to several addresses, and contains the address 10.71.0.3 three
-    // times. If several hosts with the same name reply, the report contains only the first of them. A host that does
-    // not reply has a row without a name. The agent of 10.71.0.3 replies at once, the agent of 10.71.0.2 and fd71::2
-    // only after 5 ms.
+    // times. If several hosts with the same name reply, the report contains only the first of them in the list. A host
+    // that does not reply has a row without a name. The agent of 10.71.0.3 replies at once, the agent of 10.71.0.2 and
+    // fd71::2 only after 5 ms.
     const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -175,11 +175,12 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     writeHostList("10.71.0.2 # other\n");
     const Texts expectedPorts = createReport(CSV).findCells("PortInformation row");
     const size_t threadsBefore = countLivingThreads();
-    // Each reply takes 2 ms, so that this thread can read the count several times during a report.
+    // Each reply takes 2 ms, so that this thread can call RM_GetReportHostCount() several times during a report.
     agent.sendOrder("slow 2");
 
-    // Two threads write reports, and this thread reads the count. On a busy machine, a whole report can be written
-    // between two readings. So the threads write further reports until this thread has seen three different counts.
+    // Two threads write reports, and this thread reads the number of remaining ports. On a busy machine, a whole report
+    // can be written between two readings. So the threads write further reports until this thread has seen three
+    // different numbers.
     constexpr size_t ENOUGH_COUNTS = 3, MAX_ROUNDS = 20;
     std::set<uint8_t> counts;
     for (size_t round = 0; round < MAX_ROUNDS && counts.size() < ENOUGH_COUNTS; ++round) {
@@ -200,12 +201,13 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
 
-    // At the beginning of a report, the count contains the four ports of the two hosts, and the four ports of targets
-    // that the local ports have discovered. A higher count would mean that two reports were written at the same time.
+    // At the beginning of a report, the remaining ports are the four ports of the two hosts, and the four ports of
+    // targets that the local ports have discovered. A higher number would mean that two reports were written at the
+    // same time.
     constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
     EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 
-    // Afterwards the count is 0, and all threads have ended.
+    // Afterwards no ports remain, and all threads have ended.
     uint8_t count = 1;
     RM_GetReportHostCount(&count);
     EXPECT_EQ(count, 0);

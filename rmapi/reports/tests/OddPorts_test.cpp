@@ -25,13 +25,13 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
     EXPECT_THAT(rows[0].cells, SizeIs(USUAL_CELLS));
     EXPECT_THAT(rows[1].cells, SizeIs(USUAL_CELLS + ADDITIONAL_COUNTERS));
 
-    // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on. ReadKBCount and
-    // WriteKBCount are such counters divided by 1024.
+    // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on:
+    // - 16 counters for write commands. Their sum is WriteIOCount.
+    // - 16 counters for read commands. Their sum is ReadIOCount.
+    // - the number of other commands. TotalIOCount is the sum of these 33 counters.
+    // - the numbers of bytes read and written. ReadKBCount and WriteKBCount are these numbers divided by 1024.
     //
-    // WriteIOCount is the sum of the first 16 counters, and ReadIOCount is the sum of the next 16. The counter after
-    // them is the number of all other commands. So TotalIOCount is the sum of the first 33 counters.
-    //
-    // The 32-bit counters have the values 101, 102 and so on. The report shows them in another order.
+    // The 32-bit counters have the values 101, 102 and so on. The report shows them in another order than the agent.
     EXPECT_THAT(
         rows[1].listFrom("ReadKBCount"),
         ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304",

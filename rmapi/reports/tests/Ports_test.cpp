@@ -85,8 +85,8 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
     EXPECT_THAT(csv.findCells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
                 ElementsAre("n/a|n/a|n/a"));
 
-    // Only the adapter KZ4100 has an FCoE chip. The section for such chips has the title "CEE-KZ57444 Series" for all
-    // adapters. It has 13 rows: the settings, the priority groups, and FIP. The XML document has the same values.
+    // Only the adapter KZ4100 has an FCoE chip. The section for such chips always has the title "CEE-KZ57444 Series".
+    // It has 13 rows: the settings, the priority groups, and FIP. The XML document has the same values.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
     enum {
         SETTINGS = 0,

@@ -16,7 +16,7 @@
 
 using Texts = std::vector<std::string>;
 
-// The second argument of sim::TestAgent, if the new host does not run additional commands before the agent starts.
+// Pass this constant to sim::TestAgent if the new simulated host runs no additional commands before its agent starts.
 inline constexpr char NO_SETUP[] = "";
 
 // Returns the order that lets the test agent refuse all requests with this opcode. See also TestAgent::refuse().
@@ -159,9 +159,9 @@ inline constexpr char SUCCESS[] = "00000000";  // the status with which most pay
 inline constexpr uint32_t VERSION_WITH_ALL_REGISTERS = 2;
 
 // Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
-// attribute is the number of its tag, so that a test can see where a report shows this attribute. byteValues
-// contains attributes that are names or bit fields of several bytes. It needs only the first bytes of such a value; the
-// other bytes are 0.
+// attribute is the number of its tag, so that a test can see where a report shows this attribute. byteValues contains
+// attributes that are names or bit fields of several bytes. The caller can omit the last bytes of such a value if they
+// are 0.
 inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& numbers,
                                       const std::vector<uint16_t>& texts = {},
                                       const std::map<uint16_t, std::string>& byteValues = {})

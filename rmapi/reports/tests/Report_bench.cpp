@@ -15,7 +15,7 @@
 
 enum Format : uint32_t { CSV, XML };
 
-// Writes reports until the benchmark has measured enough of them. Also reports the largest memory of the process.
+// Writes reports until the benchmark has measured enough of them. Also measures the peak memory use of the process.
 static void writeReports(benchmark::State& state, uint32_t format)
 {
     for (auto _ : state)
@@ -48,8 +48,8 @@ static union {
 } unusedResult;
 
 constexpr HBA_NAME LOCAL_HOST = {};
-constexpr uint32_t NO_INPUT = 0;       // for functions that only write to the variable
-constexpr uint32_t BLOCK_SIZE = 4096;  // size of the buffer for attributes, in bytes; the same as in a report
+constexpr uint32_t NO_INPUT = 0;       // for a variable that only receives a result
+constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes; reports read attributes into buffers of the same size
 
 // Returns a pointer to a variable with this value. Many functions have a parameter of the type uint32_t*: they read the
 // size of the caller's buffer from the variable, or write a result to it.
@@ -60,7 +60,7 @@ static uint32_t* getPointerTo(uint32_t value)
     return &number;
 }
 
-// Reads all targets and LUNs of a port, like a report. The results are not used.
+// Makes the calls with which a report reads the targets and LUNs of a port. The results are not used.
 static void readTargets(HBA_NAME port)
 {
     constexpr uint32_t INITIAL_CAPACITY = 1;  // Fill() enlarges the list

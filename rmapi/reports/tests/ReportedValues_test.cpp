@@ -33,7 +33,7 @@ protected:
 TEST_F(ReportedValues, ShowsEachAttributeInItsField)
 {
     // This test creates reports about three different adapters: a new one, an older one, and one with disabled boot
-    // code. For each adapter, the agent sends other attributes.
+    // code. The agent sends different attributes for each adapter.
     //
     // Each text attribute contains the number of its tag, for example "522" for FirmwareVersion. So a failure shows
     // which attribute is in the wrong field. RmAttributes.h contains the numbers of all tags.
@@ -60,8 +60,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                                                   FCx86BIOSVersion,
                                                   FCEFIBIOSVersion,
                                                   FCFCODEVersion};
-    // The device id decides which parts of the firmware the documents show. The family code decides the name of the
-    // adapter. This family is unknown, so the documents show the model instead.
+    // The device id decides which parts of the firmware a report shows. The family code decides the name of the
+    // adapter. This family is unknown, so the report shows the model instead.
     constexpr uint32_t UNKNOWN_FAMILY = 0x1234, WARNING_TEMPERATURE = 0x505A55, DEGRADED = 4;
     setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, DIREZOV_G5},
                                                               {FamilyCode, UNKNOWN_FAMILY},
@@ -72,8 +72,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
     setReply(opcodes::HOST_ATTRIBUTES,
              makeAttributeBlock({}, {ServerHostName, ServerRepositoryDir, RemoteManagerVersion, OperatingSystem}));
 
-    // Names and bitmaps have no space for the whole number of their tag. So they begin with its last two digits:
-    // PortNodeWWN has the tag 769, and begins with 69.
+    // The values of names and bitmaps begin with the last two digits of their tag. For example, PortNodeWWN has the tag
+    // 769, and its value begins with 69.
     constexpr uint32_t POINT_TO_POINT = 21, PORT_ERROR = 7, NIC = 3, NOT_AVAILABLE = ~0u;
     constexpr uint32_t SPEED_1G = 1, SPEED_4G_AND_8G = 0x18;
     setReply(opcodes::PORT_ATTRIBUTES, makeAttributeBlock({{PortFcId, 0xAB},
@@ -103,8 +103,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
     const auto listFirstRow = [&](const std::string& section, const char* firstTitle) {
         return csv.findItems(section + " row").at(0).listFrom(firstTitle);
     };
-    // Values that are in none of these replies are those of the simulated host, such as the manufacturer and the serial
-    // number, which the report reads with another request.
+    // The replies above do not contain the manufacturer, the serial number and a few other values. The report shows
+    // those of the simulated host.
     EXPECT_THAT(listFirstRow("HostInformation", "HostId"),
                 ElementsAre("HostId=", "NumberOfAdapters=1", "NumberOfAdapterPorts=2", "NumberOfFabrics=1",
                             "NumberOfTargetPorts=2", "NumberOfVPorts=0", "NumberOfVirtualMachines=0",
@@ -246,7 +246,8 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     ASSERT_THAT(rows.at(0).cells, SizeIs(OTHER_CELLS + PARAMETERS));
     ASSERT_THAT(elements.at(0).cells, SizeIs(PARAMETERS));
 
-    // The cells contain the current values. The first value is 0 - 1, which is 0xFFFFFFFF as an unsigned number.
+    // The cells contain the current values. Each value is the index of the parameter minus 1. So the first value is -1,
+    // which is 0xFFFFFFFF as an unsigned number.
     EXPECT_EQ(rows[0].join({"p0", specialName, "p3", "p159"}), "ffffffff|0|2|158");
 
     // In the XML document, the special name becomes "_1__". The first "_" precedes the digit, because a name must not
@@ -295,7 +296,7 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     // Most settings of the chip have a stored value and a current value.
     constexpr uint32_t VERSION_1_2A3 = 0x01026103;  // the bytes 1, 2, 'a' and 3
     constexpr uint32_t AUTOMATIC = 1;
-    constexpr uint32_t STANDARD_PAUSE = 1, PFC = 2;                    // types of a pause
+    constexpr uint32_t STANDARD_PAUSE = 1, PFC = 2;                    // kinds of flow control (pause types)
     constexpr uint32_t PRIORITY_3 = 1 << 3, PRIORITIES_2_AND_3 = 0xC;  // bitmaps
     constexpr uint32_t ACCESS_PORT = 1, TRUNK_PORT = 2;
     constexpr uint32_t UNUSED = 0;
@@ -322,8 +323,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     setReply(opcodes::CHIP_PRIORITY_GROUPS,
              SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
 
-    // FIP is enabled. The record contains the names of the fabric and of the switch, the supported and the preferred
-    // addressing mode, a value whose meaning is not known, and the VLAN id.
+    // First, FIP is enabled (mode "01"). The record contains the names of the fabric and of the switch, the supported
+    // and the preferred type of addressing, a value whose meaning is not known, and the VLAN id.
     constexpr size_t FIP_RECORD_SIZE = 36;
     const auto makeFipReply = [](const std::string& mode, const std::string& fields) {
         std::string record = makeWords({1 /* version */}) + mode + fields;
@@ -365,7 +366,7 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
                                        "VlanID",
                                        "Enabled||10:00:00:00:00:00:00:01|20:00:00:00:00:00:00:02|SPMA|FPMA|0x3EA"));
 
-    // FIP is disabled. Then the record contains only the FC-MAP value, in the lower 24 bits of a word.
+    // Now FIP is disabled (mode "00"). The record contains only the FC-MAP value, in the lower 24 bits of a word.
     setReply(opcodes::CHIP_FIP, makeFipReply("00", "FF0EFC00" + unknownValue));
     EXPECT_THAT(createReport(XML).findCells("/DCB/FIP"),
                 ElementsAre("Disabled|0x0EFC00|||||", "Disabled|0x0EFC00|||||"));

@@ -30,7 +30,7 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
     const Document withSilentHosts = createReport(CSV);
 
     // After the last reply, the report sends a request that times out, and a request that checks whether the host still
-    // replies. The test allows one more request.
+    // replies. The exact number does not matter, so the test allows one more request.
     constexpr uint32_t MAX_REQUESTS_WITHOUT_REPLY = 3;
     EXPECT_THAT(tired.receivedRequests(),
                 SizeIs(testing::AllOf(testing::Gt(ANSWERED_REQUESTS),

@@ -76,7 +76,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
 
 TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 {
-    // The first port has settings of version 2, and a secret.
+    // The first port has settings of the type _RM_DHCHAP_CONFIG_V2, and a secret.
     constexpr uint32_t LIST_VERSION = 1, ENTRIES = 1;
     uint32_t listMemory[16] = {LIST_VERSION, ENTRIES};  // the header, and space for one entry
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(listMemory);
@@ -96,8 +96,9 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
                                            .remoteSecret = {0, DHCHAP_SECRET_NONE}};
     ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(unusualPort), &secrets), RM_STATUS_OK);
 
-    // Another port has settings of version 1. No simulated adapter supports this version. Therefore the tests replace
-    // RM_GetAuthenticationConfig() by a function that returns the settings in dhchapV1Config (see FirstDhchap.h).
+    // Another port has settings of the older type _RM_DHCHAP_CONFIG. No simulated adapter supports this type. Therefore
+    // the tests replace RM_GetAuthenticationConfig() by a function that returns the settings in dhchapV1Config (see
+    // FirstDhchap.h).
     dhchapV1Config = _RM_DHCHAP_CONFIG{.localEntity = wwpnOf(port(PELLIX)),
                                        .remoteEntity = FABRIC,
                                        .timeout = 20,

@@ -24,7 +24,7 @@ static std::string formatNumber(const Format& format, uint64_t number, size_t si
 
 TEST(ReportTexts, ParsesLinesOfHostList)
 {
-    // Each row contains a line of the host list, and the values that the function must find in it.
+    // Each row contains a line of the host list, and the values that ParseHostNameAndIP() must find in it.
     const struct {
         const char* line;
         const char* expected;  // address, port (0 if the line has none) and name, or "none" if the line is not valid
@@ -33,7 +33,7 @@ TEST(ReportTexts, ParsesLinesOfHostList)
         {" \t10.1.2.3 #one: a:b\n", "10.1.2.3 0 one:"},
         {"10.1.2.3:0x5B26#one", "10.1.2.3 23334 one"},
         {"10.1.2.3:88869", "10.1.2.3 88869 "},  // this function does not check the port
-        {"10.1.2.3#one", "10.1.2.3 0 "},        // without a port, a blank must precede the name
+        {"10.1.2.3#one", "10.1.2.3 0 "},        // a '#' directly after an address begins no name
         {"[fd00::2]:23334 # six", "fd00::2 23334 six"},
         {"fd00::2 # six", "fd00::2 0 six"},
         {"[fd00::2 # six", "none"},
@@ -53,7 +53,6 @@ TEST(ReportTexts, ParsesLinesOfHostList)
 
 TEST(ReportTexts, ConvertsNamesToTextAndBack)
 {
-    // Each row contains a text, and the name that the function must create from it.
     const struct {
         const char* text;
         const char* expectedName;  // null if the text is not valid
@@ -139,8 +138,8 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, MISSING), "n/a");
     EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, PB - 1), "1024.00 TB");
 
-    // The attributes of a LUN contain a number of 64 bits. For these sizes, the unit changes at different limits than
-    // for sizes from SCSI commands.
+    // The attributes of a LUN contain the number of the last block with 64 bits. A size from attributes changes to the
+    // next unit at other limits than a size from SCSI commands.
     EXPECT_EQ(formatCapacity(1023 * MB - 1, BLOCK_SIZE), "1023 MB");
     EXPECT_EQ(formatCapacity(1023 * MB + MB / 2 - 1, BLOCK_SIZE), "1.00 GB");
     EXPECT_EQ(formatCapacity(PB - 1, BLOCK_SIZE), "1.00 PB");

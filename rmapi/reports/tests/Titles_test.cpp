@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
-// Compares all titles of both documents with the list in titles.txt. A line of this list contains a place of a document
-// and its titles. A place is the header row of a section (CSV) or a kind of element (XML).
+// Compares all titles in the CSV and XML documents of reports with titles.txt. A line of this file contains a place of
+// a document and its titles. A place is the header row of a section (CSV) or a kind of element (XML).
 #include <regex>
 
 #include "rmapi/reports/tests/ReportTest.h"
@@ -72,7 +72,8 @@ protected:
 TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
 {
     // collectTitles() creates both documents of a report, and adds a line to foundTitles for each header row and
-    // element. The line contains the place and the titles in their order, like a line of titles.txt.
+    // element. The line has the same form as in titles.txt: the name of the header row or element, and its titles in
+    // their order.
 
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.

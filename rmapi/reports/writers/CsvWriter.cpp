@@ -4,10 +4,9 @@ namespace report {
 
 CRow::CRow(std::string_view name)
 {
-    appendCell(name);  // the name is the first cell of the row
+    appendCell(name);
 }
 
-// Appends a cell to the row.
 void CRow::SetNextValue(std::string_view value)
 {
     m_text += ',';

@@ -60,8 +60,8 @@ public:
     static CParentRow& CreateParentRow(CParentRow& parent, std::string_view name);
     static CRow& CreateChildRow(CParentRow& parent, std::string_view name);
 
-    // Creates or empties the file. If the file cannot be opened, writes a message to standard output, and later also
-    // the document.
+    // Creates or empties the file. If this fails, writes a message to standard output, and WriteRows() then writes the
+    // document to standard output, too.
     void OpenFile();
     void WriteRows(const CRow& row);  // writes the row and all its children
     void WriteData(std::string_view text) { m_output.write(text); }

@@ -21,8 +21,8 @@ bool Output::open()
     constexpr mode_t MODE = 0666;
     if (!m_fileName)
         return true;
-    // Another user could have put a link in place of the file, to make root overwrite a third file. So this call
-    // refuses links that belong neither to root nor to the current user.
+    // Another user could have put a link in place of the file, so that root would overwrite the file to which the link
+    // points. So this call refuses links that belong neither to root nor to the current user.
     m_file = openUnlessLinkOfOtherUser(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
         keepFirstFailure(RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -44,7 +44,7 @@ void Output::flush()
         // If open() has failed, there is no file, and the text is discarded.
         isWritten = !m_file || writeAll(m_file.get(), m_pending);
     } else {
-        // The stream, and not its descriptor, keeps the document and other output of the program in order.
+        // Write to the stream, and not to its descriptor: the stream can still contain earlier output of the program.
         isWritten = fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
     }
     if (!isWritten)

@@ -106,7 +106,6 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     EXPECT_EQ(list->entries[WITHOUT_LUNS].Type, NODE_UNMAPPED);
     EXPECT_EQ(list->entries[WITHOUT_LUNS].targetID, 0u);
 
-    // All targets have a device name.
     for (size_t i = 0; i < TARGETS; ++i)
         EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
 
@@ -135,7 +134,6 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 
 TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
 {
-    // Returns the indices of the listed targets.
     const auto listTargets = [&](int kind, uint32_t capacity = TARGETS) {
         NodeList list;
         list->NumberOfEntries = capacity;
@@ -145,8 +143,9 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
         return targetIndices(list);
     };
 
-    // A target that supports both protocols is listed for each of them. The function ignores all bits of the kind above
-    // the lowest byte. The list for NVMe targets has space for only these two targets.
+    // A target that supports both protocols is listed for each of them. The list for NVMe targets has space for exactly
+    // the two targets NVME and BOTH_PROTOCOLS. UNUSED_BIT has no effect, because GetAllNodeInfoV2() reads only the
+    // lowest byte of the kind.
     constexpr int UNUSED_BIT = 0x100, NVME_TARGETS = 2;
     EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
     EXPECT_THAT(listTargets(NODES_NVME, NVME_TARGETS), ElementsAre(NVME, BOTH_PROTOCOLS));
@@ -172,8 +171,8 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
             << "kind " << unknownKind;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // This port does not support NVMe. So NVMe targets cannot be requested. For any other kind, even an unknown one,
-    // the function lists the two targets that every port sees.
+    // This port does not support NVMe. So NVMe targets cannot be requested. For any other kind, GetAllNodeInfoV2()
+    // lists the two targets that every port sees. Only for a port without NVMe, this includes an unknown kind.
     constexpr int UNKNOWN_KIND = 0;
     const HBA_NAME portWithoutNvme = wwpnOf(port(PELLIX));
     const LocalAdapterHandle adapter(portWithoutNvme);

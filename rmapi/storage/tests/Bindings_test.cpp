@@ -114,8 +114,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     }
 
     // The driver receives all bindings except for the one with the invalid type: six bindings, and then the last two.
-    // It refuses the seventh with EIO and the eighth with EPERM. Both faults skip only six calls, because a call can
-    // use only one fault: the second fault remains for the eighth call.
+    // It refuses the seventh with EIO and the eighth with EPERM. The seventh call uses up the first fault. So the
+    // second fault also skips only six calls, and remains for the eighth call.
     constexpr uint32_t CALLS_BEFORE = 6;
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});
@@ -154,7 +154,6 @@ TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
     binding.entry[0] = {};
     EXPECT_EQ(Riz_GetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(binding.entry[0].FcpId.FcId, ADDRESS);
-    // Remove the binding that has just been read.
     EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
 

@@ -10,7 +10,7 @@ class DhchapStatus : public AdapterTest {};
 
 TEST_F(DhchapStatus, ReplacesStatusOfDriver)
 {
-    // The function replaces a status of the driver by a status of this library. Most of the numbers below have no
+    // mapDhchapStatus() replaces a status of the driver by a status of this library. Most of the numbers below have no
     // names, because only the driver knows their meaning.
     constexpr uint32_t UNKNOWN_STATUS = 0x8012;  // the driver never returns this number
     constexpr uint32_t ALREADY_CONVERTED = 70;   // a status of this library, and not of the driver

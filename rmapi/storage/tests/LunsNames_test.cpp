@@ -118,8 +118,8 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 
 TEST_F(LunNamesTest, FindsRemotePortOfScsiTarget)
 {
-    // The function finds the name of the remote port in sysfs, such as "rport-2:0-3". All simulated targets are on the
-    // SCSI bus 0.
+    // getSysfsTargetOSDeviceName() finds the name of the remote port in sysfs, such as "rport-2:0-3". All simulated
+    // targets are on the SCSI bus 0.
     constexpr int FOUND = 0, NOT_FOUND = 1;
     constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
     sim::Port& port = this->port(DIREZOV_G5);

@@ -87,7 +87,7 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     EXPECT_EQ(uint64_t{entries[1].lun}, HIGH_LUN);
     EXPECT_EQ(memcmp(entries[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0) << "LUN 300 in the format of SCSI";
 
-    // The newer function also returns the priorities.
+    // readList() calls RIZ_GetOASLunListV2(), which also returns the priorities.
     EXPECT_EQ(readList(OAS_CURRENT),
               (Entries{{.lun = 1, .state = ON, .priority = 5}, {.lun = HIGH_LUN, .state = OFF, .priority = 6}}));
 
@@ -121,8 +121,8 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
     // list. One of these two calls fails. Neither list may have changed in the end.
     //
     // A call that returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST can have changed the LUN nevertheless
-    // (CHANGED). Then the library restores the current list. It cannot restore the configured list, so the second call
-    // never has the value CHANGED.
+    // (CHANGED). Then the library restores the current list. The library cannot restore the configured list. So no row
+    // tests SECOND_CALL with CHANGED.
     const char* const SET_STATE = "KDL_SetOASLun";                    // called by setState()
     const char* const SET_INFO = "KDL_SetOASLunV2";                   // called by setInfo()
     enum FailingCall : uint32_t { FIRST_CALL = 0, SECOND_CALL = 1 };  // the number of calls that succeed before
@@ -251,12 +251,11 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the list cannot be read");
     sim::removeAllFaults();
 
-    // OAS is switched off in the driver.
     m_port.changeSetting("oas", "0");
     expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");
 
-    // The target has a name that does not belong to any target.
+    // No target has this name.
     const HBA_NAME target = std::exchange(m_target, HBA_NAME{{0x50, 1}});
     expectStatusOfAllCalls(RM_STATUS_ERROR_TARGET_NOT_FOUND, "unknown target");
     m_target = target;
@@ -268,7 +267,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_GetOASLunList"), 0u);
     m_port->features |= KDL_FEATURE_OAS;
 
-    // The option is unknown, or all LUNs shall be switched on. All LUNs can only be switched off.
+    // The option is unknown, or the call switches OAS on for all LUNs. With OAS_ALL_LUNS, OAS can only be switched off.
     for (const int unknownOption : {-1, 3}) {
         SCOPED_TRACE(testing::Message() << "option " << unknownOption);
         EXPECT_EQ(setState(LUN, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);

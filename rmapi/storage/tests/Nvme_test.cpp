@@ -175,13 +175,13 @@ TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 
 TEST_F(NvmeTest, UsesFirstKnownBlockSizeOfNamespace)
 {
-    // The port sees a namespace of 1 GB. Sysfs contains two block sizes for it. The function uses the physical block
-    // size. If this is 0, it uses the logical block size. If both are 0, it uses 512 bytes.
+    // The port sees a namespace of 1 GB. Sysfs contains two block sizes for it. The library reports the physical block
+    // size. If this is 0, it reports the logical block size. If both are 0, it reports 512 bytes.
     constexpr uint64_t SIZE = 1 << 30, SECTOR_SIZE = 512;
     const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, SECTOR_SIZE, SIZE / SECTOR_SIZE)}, "nqn.one");
     const fs::path directory = findNamespaceDirectory();
 
-    // Sysfs also says whether the device nvme0c0n1 is hidden from users. Then the function returns the name of the
+    // Sysfs also says whether the device nvme0c0n1 is hidden from users. If it is hidden, the library reports the
     // device that users see instead: nvme0n1.
     const struct {
         const char *physicalBlockSize, *logicalBlockSize, *isHidden;  // contents of the files in sysfs
@@ -254,8 +254,8 @@ TEST_F(NvmeTest, ReportsWhySubsystemsCannotBeListed)
 
 TEST_F(NvmeTest, FindsRemotePortOnlyOnItsScsiHost)
 {
-    // Only m_port1 sees the target. The function finds the name of the target's remote port in sysfs, such as
-    // "rport-2:0-3".
+    // Only m_port1 sees the target. getSysfsNvmeTargetOSDeviceName() finds the name of the target's remote port in
+    // sysfs, such as "rport-2:0-3".
     constexpr int FOUND = 0, NOT_FOUND = 1;
     constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
     const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");

@@ -146,7 +146,8 @@ bool createAdapters(Arguments arguments)
     return isCreated;
 }
 
-// Sets the member of the fault that belongs to a key of the command "fail". Returns false if the key does not exist.
+// Sets a member of the fault. `key` is a key of the command "fail", for example "times". Returns false if there is no
+// such key.
 bool setFaultMember(sim::Fault& fault, const std::string& key, uint32_t value)
 {
     const auto asUnsigned = [](int32_t& value32) { return reinterpret_cast<uint32_t*>(&value32); };

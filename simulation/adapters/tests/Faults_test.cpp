@@ -18,8 +18,8 @@ constexpr uint32_t MAILBOX_ERROR = 0xFA;
 
 enum Outcome { SUCCESS, FAILURE };
 
-// Simulates a call of a program: does what the simulated libraries do before they carry out a call. The call is
-// recorded, and fails if a fault applies to it.
+// Does what a simulated library does when a program calls its function `call`: records the call, and returns FAILURE if
+// a fault makes the call fail.
 Outcome makeCall(int board, const char* call, int command)
 {
     sim::Fault fault;

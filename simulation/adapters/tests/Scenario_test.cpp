@@ -36,7 +36,7 @@ TEST(Scenario, ErrorsContainTheLineAndTheReason)
         {"# a file that does not exist\ninclude nowhere.scn\n",
          ":2: The file /run/nowhere.scn cannot be read." + checkFile},
         {"# a folder\ninclude ../run\n", ":2: The file /run/../run cannot be read." + checkFile},
-        // A host can have up to 300 ports.
+        // A host can have up to 300 ports, so 301 adapters are too many.
         {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" is not a valid value for \"count\"." + seeKinds},
     };
     for (const auto& row : cases) {
@@ -80,7 +80,7 @@ hba-index = 1
     EXPECT_EQ(store.setting("site"), "here");
     ASSERT_EQ(store.portCount(), 5);
 
-    // The first port has the values of its kind. The kind takes the colour from the kind "plain".
+    // The first port has the values of the section [kind 0xF100], which takes the colour from the section [kind plain].
     const sim::Port &first = store.port(0), &second = store.port(1), &third = store.port(2), &last = store.port(4);
     // The name of this kind, 0xF100, is also the device id.
     EXPECT_EQ(first->deviceId, 0xF100);
@@ -99,7 +99,7 @@ hba-index = 1
     EXPECT_STRNE(first->serialNumber, third->serialNumber);
     EXPECT_NE(first->pciBus, third->pciBus);
 
-    // The last adapter is not in the list of boards.
+    // The last adapter has no board number, because its section contains "board = none".
     EXPECT_EQ(last->speed, 4u);
     EXPECT_EQ(last->board, -1);
     EXPECT_STREQ(last->serialNumber, "N/A");

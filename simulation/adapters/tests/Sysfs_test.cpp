@@ -36,7 +36,6 @@ fs::path findHostFolder(const sim::Port& port)
     return "/sys/class/fc_host/host" + std::to_string(port->scsiHost);
 }
 
-// Returns the number of entries whose name starts with the prefix.
 size_t countEntries(const fs::path& directory, const std::string& prefix)
 {
     size_t found = 0;
@@ -103,7 +102,6 @@ TEST_F(Sysfs, ShowsThePortAsOnlineWhileItsAdapterRestarts)
     sim::Port& port = this->port(DIREZOV_G6);
     const fs::path state = findHostFolder(port) / "port_state";
 
-    // The adapter goes out of service, and then back into service.
     sim::setAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
     sim::setAdapterState(port, sim::AdapterState::Online);

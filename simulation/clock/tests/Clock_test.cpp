@@ -23,7 +23,8 @@ using std::chrono::system_clock;
 
 // The clocks of this simulated host run 50 times faster than real time.
 
-// Returns the real time in seconds. The clock library does not replace direct calls of the kernel.
+// Returns the real time in seconds. This function calls the kernel directly, because clock_gettime() returns the faster
+// time of the simulated host.
 static double readRealSeconds()
 {
     timespec time;

@@ -23,7 +23,7 @@ const Action mode(
         const bool belongsToPort = management.parent() != &getController(management);
         if (belongsToPort || enable != hasType)  // only a call that enables channels needs a type
             return INVALID_VALUE;
-        constexpr char CHANGED_ITEM[] = "channel mode";  // the client can read this text with the last status
+        constexpr char CHANGED_ITEM[] = "channel mode";  // see CallResult::text
         return {configureChannelMode(getController(management), arguments[1].value_or("N/A")), CHANGED_ITEM};
     });
 
@@ -85,8 +85,8 @@ const Action assignProtocols(PROFILES, "SetPortProtocols",
                                  return setPortProtocols(getController(profiles), ports);
                              });
 
-// Clients first change the settings of the configured profile with other calls, and then run this action. The tree
-// already contains these changes, so only the property "RebootRequired" must be updated.
+// Clients first change the settings of the configured profile with other calls, and then run this action. These calls
+// have already stored the new settings, so only the property "RebootRequired" must be updated.
 const Action saveProfile(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
     updateRebootRequired(getController(profiles));
     return DONE;
@@ -117,8 +117,7 @@ const Action selectLinkConfig(LINKS, "SetLinkConfigID", {"Id"},
                                                                    parseNumberOrThrow(arguments[0]));
                               });
 
-// Clients also pass an id to this action, like to the action above. The adapter ignores the id, and selects the link
-// configuration with which it was delivered.
+// Selects the link configuration with which the adapter was delivered. The adapter ignores the id that clients pass.
 const Action selectFactoryLinkConfig(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
                                      [](Node& configs, const Arguments&) -> CallResult {
                                          return selectLinkConfigOrDefault(getController(configs), std::nullopt);

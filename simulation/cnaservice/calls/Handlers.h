@@ -19,8 +19,8 @@
 
 namespace service {
 
-// The result of a call. The client receives only `status`. The client can read `code` and `text` with another call,
-// which returns the last status of its thread.
+// The result of a call. The client receives only `status`. But for each thread, the service stores the last result,
+// like errno. The client can read the `code` and `text` of this result with getLastStatus().
 struct CallResult {
     static constexpr int32_t FIRST_BACKEND_CODE = 16;  // for this code and all higher codes, `status` is FAILED
 

@@ -1,4 +1,4 @@
-// Actions and settings for the addresses, tables and name servers of iSCSI functions.
+// Actions and settings for the IP addresses, ARP tables, route tables and name servers of the PCI functions for iSCSI.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -19,8 +19,8 @@ const Action disableVlanAction(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const 
     return DONE;
 });
 
-// The call succeeds even if no DHCP server replies. The client notices this failure only if it then reads the last
-// status of its thread, which contains the code NO_DHCP_ADDRESS (see CallResult).
+// The call succeeds even if no DHCP server replies. The client notices this failure only if it then calls
+// getLastStatus(), which returns the code NO_DHCP_ADDRESS.
 const Action enableDhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Arguments&) {
     CallResult result = setDhcp(tcpIp, true);
     result.status = DONE;
@@ -30,7 +30,6 @@ const Action enableDhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Argument
 const Action disableDhcp(TCP_IP, "DHCPDisable", {},
                          [](Node& tcpIp, const Arguments&) -> CallResult { return setDhcp(tcpIp, false); });
 
-// Sets the IPv4 address and the subnet mask.
 const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
                      [](Node& tcpIp, const Arguments& arguments) -> CallResult {
                          return configureIpv4Address(tcpIp, *arguments[0], *arguments[1]);

@@ -16,7 +16,7 @@ static const std::map<std::string, std::string> OTHER_SPELLINGS = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
 static Service* runningService;
-static thread_local CallResult lastResult;  // the last status of the thread
+static thread_local CallResult lastResult;  // returned by getLastStatus()
 
 // A fault can delay a call. removeAllFaults() ends all delays: it increases `faultRemovals`, and notifies
 // `faultsRemoved`. So a test can inject a very long delay, and end this delay at the right moment.
@@ -118,8 +118,9 @@ std::optional<Fault> Service::recordRequestAndGetFaultAfterDelay(const Request& 
     return std::nullopt;
 }
 
-// Carries out a request by calling `work`. If there is a fault for this request, the request fails instead. Actions
-// always change the last status of the thread. Other requests change the last status only if they fail.
+// Carries out a request by calling `work`. If there is a fault for this request, the request fails instead. A request
+// that runs an action ("do") always changes the result that getLastStatus() returns. Other requests change it only if
+// they fail.
 template <typename Work>
 uint32_t Service::runCallOrSimulateFault(const Request& request, Work work)
 {
@@ -143,7 +144,6 @@ uint32_t Service::runCallOrSimulateFault(const Request& request, Work work)
 
 // ---- Tags
 
-// Returns the node with this tag. Throws a CallResult if there is no such node.
 Node& Service::getNode(int32_t tag)
 {
     Node* found = m_tree->findByTag(tag);
@@ -160,8 +160,8 @@ int32_t Service::getOrCreateMemberTag(const Member& member)
     return entry->second;
 }
 
-// Returns the name by which a client has searched for the member with this tag. `owner` is the tag of its node. Throws
-// a CallResult if the node has no such member, or if the member has a different kind.
+// A member is a property or an action of a node. Returns the name by which a client has searched for the member `tag`
+// of the node `owner`. Throws a CallResult if the node has no such member, or if the member has a different kind.
 const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;

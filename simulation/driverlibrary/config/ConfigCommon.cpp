@@ -79,9 +79,9 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
     constexpr size_t NEEDED_RESET = 0, OTHER_CHANGES = 1, SUPPORTED_VERSION = 3;  // offsets in the response
     constexpr uint8_t VERSION_1 = 0x80;  // the firmware supports version 1 of the command
     Bytes content(4);
-    // The scenario defines what must happen after a firmware download, see Activation. So the response contains these
-    // values only if new firmware waits for a reset. The value NO_RESET is an exception: with this value, a test can
-    // report other changes without new firmware.
+    // The scenario defines the needed reset and the other changes, see Activation. The adapter reports them only while
+    // new firmware waits for a reset. The value NO_RESET is an exception: with this value, a test can report other
+    // changes without new firmware.
     const bool isNewFirmwareWaiting = getFlashFirmwareVersion(port) != port->firmwareVersion;
     const Activation activation = getFirmwareActivation(port);
     if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {

@@ -21,7 +21,7 @@ struct FecRegisters {
 uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 {
     constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the response
-    // Only the adapters that support trunks also have these registers.
+    // Adapters that do not support trunks do not have these registers.
     if (!getAbilities(port).trunks)
         return refuseUnsupported(command);
     constexpr size_t REQUEST_SIZE = 88;

@@ -112,7 +112,7 @@ constexpr FruField FRU[] = {
     {84, 12, serialNumberWithSwappedHalves},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
-    {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
+    {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week of manufacture
     {159, 16, makeUniquePortId},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
     {270, PORT_NAMES_WIDTH, portNamesOfAdapter},

@@ -64,7 +64,6 @@ size_t getTransferLimit(const Port& port)
     return port.getNumericSetting("object-round", LARGEST_LENGTH);
 }
 
-// Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
 template <ConfigFunction Command>
 uint8_t runIfFlashObjectsSupported(Port& port, ConfigCommand& command)
 {
@@ -141,7 +140,7 @@ const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfFlashObjectsSupported<readF
 uint8_t writeFlashObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
-    constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
+    constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets of the members of Activation in the response
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
     const size_t length = std::min(requestedLength, getTransferLimit(port));

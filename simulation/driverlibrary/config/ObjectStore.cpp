@@ -16,7 +16,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 // Objects are stored in blobs. The name of a blob is one of these prefixes, followed by the name of the object.
-constexpr char CONTENT[] = "object";         // the content of the object
+constexpr char CONTENT[] = "object";
 constexpr char UNFINISHED[] = "unfinished";  // the pieces of the new content that were already written
 constexpr char REMOVED[] = "removed";        // an empty blob, which says that an object of the factory was removed
 constexpr char NEXT_DUMP[] = "next-dump/";   // a dump that waits until the dump in DUMP_OBJECT is removed
@@ -31,8 +31,8 @@ Bytes createFlashObjectForPort(const Port& port, const Bytes& body)
     return {object.begin(), object.end()};
 }
 
-// Makes an object with invented bytes, for example a program. The first byte depends on the name, so that most objects
-// have different contents.
+// Makes a flash object that contains meaningless bytes instead of, for example, a program. The first byte depends on
+// the name, so that most objects have different contents.
 Bytes makeDummyFlashObject(const Port& port, const char* name)
 {
     constexpr size_t BODY_SIZE = 2048;
@@ -124,7 +124,7 @@ std::string makeAbsoluteName(const std::string& name)
     return !name.empty() && name[0] == '/' ? name : "/" + name;
 }
 
-// Returns the port whose blobs store the object. Each port stores its own configuration and VPD. The first port of the
+// Returns the port that stores the object. Each port stores its own configuration and VPD. The first port of the
 // adapter stores all other objects.
 const Port& getPortThatStoresObject(const Port& port, const std::string& name)
 {
@@ -258,7 +258,7 @@ void commitWrittenObject(const Port& port, const std::string& objectName)
     SharedState& adapter = getSharedAdapterState(port);
     copyText(adapter.flashFirmware, readFirmwareVersion(storingPort));
     adapter.needsReboot = getFirmwareActivation(port).neededReset == Activation::REBOOT;
-    // Without a reset, all ports of the adapter run the new firmware at once.
+    // If the firmware needs no reset, all ports of the adapter run it at once.
     if (getFirmwareActivation(port).neededReset == Activation::NO_RESET) {
         for (Port* each : portsOfAdapter(port))
             copyText((*each)->firmwareVersion, adapter.flashFirmware);
@@ -316,8 +316,8 @@ std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& o
 
 void writeFirmwareDump(const Port& port)
 {
-    // DUMP_OBJECT can contain only one dump. Until it is removed, newer dumps wait in blobs of their own. Their names
-    // must be sorted by age, so all numbers in these names need the same length.
+    // DUMP_OBJECT can contain only one dump. Until a program removes this object, newer dumps are stored under other
+    // names. These names must be sorted by age, so all numbers in them need the same length.
     constexpr uint32_t FIRST_NUMBER = 1'000'000'000;
     constexpr uint8_t FIRST_FILL_BYTE = 0xD5;
     constexpr uint64_t DEFAULT_DUMP_SIZE = 5000;  // in bytes

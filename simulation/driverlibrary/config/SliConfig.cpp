@@ -14,7 +14,7 @@ namespace {
 // Byte offsets in the mailbox. If a request has the flag EMBEDDED, its header and its payload are in the mailbox
 // itself. Otherwise they are in the data area, which is after the mailbox.
 constexpr size_t FORM = 4;            // byte with the flag EMBEDDED
-constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload; LARGEST_EMBEDDED if they are longer
+constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload, but at most LARGEST_EMBEDDED
 constexpr size_t EMBEDDED_HEADER = 24;
 constexpr size_t DATA_AREA = 256;
 
@@ -41,7 +41,6 @@ std::map<int, ConfigFunction>& getRegisteredHandlers()
     return all;
 }
 
-// Returns the offset of the header of the configuration command.
 size_t getConfigHeaderOffset(const Mailbox& mailbox)
 {
     return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;

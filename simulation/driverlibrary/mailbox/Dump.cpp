@@ -167,7 +167,7 @@ const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, cr
 constexpr int DUMP_UNREADABLE = 3;
 constexpr int DUMP_EMPTY = 4;
 
-// Converts the result of a region into the return value of KDL_IssueDumpMBox().
+// Converts the result of reading a region into the return value of KDL_IssueDumpMBox().
 int convertToDumpResult(RegionResult result)
 {
     switch (result) {

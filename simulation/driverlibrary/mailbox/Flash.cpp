@@ -30,13 +30,13 @@ ProgramId findNextBootCodeId(const Port& port, Flash& flash, const WakeUpRecord&
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
-        // If the boot area contains the program in the record, the adapter loads it from there. Otherwise the adapter
-        // loads the program in the expansion ROM. This ROM contains only one program, so the id in the record does not
-        // matter.
+        // The record contains the id of a program. If the boot area contains this program, the adapter loads it from
+        // there. Otherwise the adapter loads the program in the expansion ROM. This ROM contains only one program, so
+        // the id in the record does not matter.
         const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
         return isInBootArea ? record.expansionRom : flash.expansionRom;
     }
-    // If the flash does not contain the boot BIOS in the record, the boot code does not change.
+    // If the flash does not contain the boot BIOS whose id is in the record, the boot code does not change.
     const bool isBootBiosStored = record.bootBios.first && findProgram(port, record.bootBios);
     return isBootBiosStored ? record.bootBios : flash.running.bootCode;
 }
@@ -62,8 +62,8 @@ bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loa
     return record.firmware.first && std::ranges::none_of(flash.areas, &FlashArea::isDamaged);
 }
 
-// Returns the version that the port reports after its next start. If the program does not change, this is the current
-// version. It is not calculated from the id of the program, because the scenario can define any text.
+// Returns the version of the firmware or the boot code that the port reports after its next start. If the id does not
+// change, this is `currentVersion`. This text is not calculated from the id, because the scenario can define any text.
 std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const char* currentVersion)
 {
     if (next.first == running.first)

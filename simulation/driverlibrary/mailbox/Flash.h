@@ -31,7 +31,6 @@ struct Flash {
 };
 Flash& getFlash(const Port& port);
 
-// Returns the name of the blob that stores the content of an area.
 inline std::string flashBlobNameOf(Area area)
 {
     return "flash/area/" + std::to_string(static_cast<int>(area));
@@ -56,7 +55,7 @@ private:
 LoadedPrograms getRunningPrograms(const Port& port);
 // Returns the program of this type that is running, or an empty id if there is none.
 ProgramId findRunningProgramId(const Port& port, ProgramType type);
-// Returns whether the flash contains this boot code without damage, as a program or in the boot area.
+// Returns whether the flash contains undamaged boot code with this id, as a single program or in the area Area::Boot.
 bool containsBootCode(const Port& port, ProgramId id);
 
 // Returns whether the adapter accepts this firmware. If the scenario contains "signed-firmware = 1", the firmware must

@@ -39,10 +39,9 @@ struct Transfer {
     // The caller must erase the flash from `begin` to `end`. The part from `begin` to `erasedEnd` is already erased.
     uint32_t begin, erasedEnd, end;
     uint32_t received;  // number of received bytes
-    bool isDamaged;     // the caller has made a mistake
+    bool isDamaged;     // a piece had a wrong command or a wrong address
 };
 
-// Returns the data about the current transfer of firmware into the flash.
 Transfer& getFlashTransfer(const Port& port)
 {
     return port.record<Transfer>("flash transfer");
@@ -164,7 +163,6 @@ uint16_t storeFlashArea(const Port& port, Area area, std::string_view bytes, boo
     // got when it was erased, so the adapter cannot start.
     if (needsSignature && !hasRequiredSignature(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
-    // The offset of the id depends on the area.
     size_t idOffset = PROGRAM_ID_AT;
     if (area == Area::Kernel)
         idOffset = KERNEL_ID_AT;
@@ -284,7 +282,6 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
     return MAILBOX_OK;
 }
 
-// Erases the configuration region at this address.
 uint16_t eraseConfigRegionAt(const Port& port, uint32_t address)
 {
     const uint32_t firstRegion = getFirstConfigRegionAddress(port);

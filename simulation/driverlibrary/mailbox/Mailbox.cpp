@@ -113,7 +113,7 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     if (!port || !transfer.mailbox || size > LARGEST_TRANSFER || dataSize > LARGEST_TRANSFER)
         return KDL_FAILED;
 
-    // The handlers use copies of the caller's buffers.
+    // The handlers use the whole mailbox, but the caller's buffer can be smaller. So the handlers work on copies.
     std::vector<uint8_t> bytes(size);
     std::vector<uint8_t> data(dataSize);
     memcpy(bytes.data(), transfer.mailbox, transfer.inSize);
@@ -159,7 +159,6 @@ constexpr size_t convertWordsToBytes(uint32_t words)
 
 }  // namespace
 
-// Registers the function as the handler of this mailbox command.
 MailboxHandler::MailboxHandler(uint8_t command, MailboxFunction function)
 {
     getRegisteredHandlers()[command] = function;

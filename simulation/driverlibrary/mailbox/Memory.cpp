@@ -141,7 +141,8 @@ MemoryWords createMemoryWithPrograms(const Port& port)
     return words;
 }
 
-// Replaces the parts of the memory for which a test has written blobs, see Memory.h.
+// `to` contains the bytes that were read from `address`. Overwrites those for which a test has written blobs, see
+// Memory.h.
 void overwriteMemoryWithTestData(const Port& port, uint64_t address, uint8_t* to, size_t size)
 {
     const std::string prefix = "memory/";

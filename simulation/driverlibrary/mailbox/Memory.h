@@ -13,8 +13,8 @@ namespace sim {
 
 void readMemory(const Port& port, uint32_t address, void* to, size_t size);
 
-// Returns the address of the first configuration region in the flash. The management library cannot read this
-// address. It calculates the address from that of the first firmware program.
+// Returns the address of the first configuration region in the flash. The adapter does not report this address. So the
+// management library derives it from the address of the first firmware program.
 uint32_t getFirstConfigRegionAddress(const Port& port);
 
 }  // namespace sim

@@ -41,7 +41,7 @@ uint16_t readPortConfig(Port& port, Mailbox& mailbox)
                              (settings.fabricAssignsBootTarget ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
     mailbox.u8(TOPOLOGY) = settings.topology;
     mailbox.put16(SPEED, settings.forcedSpeed);
-    // If the port supports a forced speed, but none is set, the value is SPEED_AUTO and not 0.
+    // `forcedSpeed` is 0 only if the port does not support a forced speed. If none is set, the value is SPEED_AUTO.
     mailbox.put16(SPEED_FLAGS, settings.forcedSpeed ? SUPPORTS_FORCED_SPEED : 0);
     return MAILBOX_OK;
 }
@@ -136,7 +136,6 @@ struct LocalAddress {
     uint32_t words[2];
 };
 
-// Reads or changes the locally administered address of the port.
 uint16_t readOrWriteLocallyAdministeredAddress(Port& port, Mailbox& mailbox)
 {
     constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox

@@ -22,7 +22,6 @@ struct RegionRecord {
     RegionState states[REGION_COUNT];
 };
 
-// Returns the name of the blob that stores the content of a region.
 std::string getRegionBlobName(uint32_t region)
 {
     return "region/" + std::to_string(region);
@@ -133,7 +132,7 @@ RegionResult writeConfigRegion(const Port& port, uint32_t region, const void* co
         port.writeBlob(getRegionBlobName(region), content, size);
         return RegionResult::Ok;
     }
-    // If the new content is shorter than this region, the other parameters keep their values.
+    // If `content` is too short for all parameters, the missing parameters keep their values.
     uint8_t parameters[sizeof(NvParameters)];
     encodeNvParameters(port, readNvParametersFromFlash(port), parameters);
     memcpy(parameters, content, std::min(size, sizeof parameters));

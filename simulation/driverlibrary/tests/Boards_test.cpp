@@ -50,7 +50,7 @@ TEST_F(Boards, FaultReducesNumberOfBoardsOnce)
 
 TEST_F(Boards, OldestDriverRejectsNewerVersionOfDriverInfo)
 {
-    // By default, the driver supports the version with the features.
+    // By default, the driver supports the version of KdlDrvInfo that contains the features.
     const sim::Port& port = this->port(DIREZOV_G5);
     KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
     ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), KDL_OK);

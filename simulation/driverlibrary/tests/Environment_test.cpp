@@ -75,7 +75,7 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
         return int{info.linkState};
     };
 
-    // The test switches the setting on. The link stays up until the next reset.
+    // The test enables the setting that keeps the link down. The link stays up until the next reset.
     constexpr uint16_t OFF = 0, ON = 1;
     ASSERT_EQ(KDL_SetPersistLinkDown(port->board, ON), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);
@@ -85,7 +85,7 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
     EXPECT_EQ(KDL_GetPersistLinkDown(port->board, &setting), KDL_OK);
     EXPECT_EQ(setting, ON);
 
-    // The test switches the setting off. The next reset brings the link up again.
+    // The test disables this setting. The next reset brings the link up again.
     ASSERT_EQ(KDL_SetPersistLinkDown(port->board, OFF), KDL_OK);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);

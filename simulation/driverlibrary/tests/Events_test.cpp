@@ -33,7 +33,6 @@ void storeEvent(ReceivedEvent event)
     g_eventArrived.notify_all();
 }
 
-// The handler for temperature events.
 void storeTemperatureEvent(uint32_t board, uint32_t kind, uint32_t celsius)
 {
     storeEvent({.board = board, .kind = kind, .celsius = celsius});
@@ -87,7 +86,7 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     EXPECT_NE(overheated.thread, std::this_thread::get_id());
 
     // The payload of an RSCN consists of its code, the size of an entry, its own size, and one entry. The entry is the
-    // value of the change: an address with its format.
+    // last argument of notifyChange(): a byte with the format of the address, and the address.
     constexpr uint8_t RSCN_CODE = 0x61, ENTRY_SIZE = 4, PAYLOAD_SIZE = 8;
     sim::notifyChange(port, sim::Change::Targets, 0x01020304);
     EXPECT_EQ(waitForEvent().data,

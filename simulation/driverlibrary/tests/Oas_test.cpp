@@ -27,7 +27,8 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
     sim::Port& port = this->port(DIREZOV_G6);
     const HBA_NAME initiator = wwpnOf(port);
     const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
-    // Reads one of the two lists. If the capacity is too small, the call reports the number of all entries.
+    // Reads the current or the configured list. If the capacity is too small, the call reports the number of all
+    // entries.
     const auto readList = [&](uint32_t selector, uint32_t capacity) {
         List list{capacity, 0, {}};
         const int result =

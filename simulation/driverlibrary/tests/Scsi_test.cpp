@@ -81,7 +81,7 @@ TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
     EXPECT_EQ(m_senseLength, 0u);
 
     // READ CAPACITY returns the number of the last block and the block size, with 32 bits each. The disk has more
-    // blocks, so the first number is 0xFFFFFFFF.
+    // blocks than 32 bits can count, so the first number is 0xFFFFFFFF.
     ASSERT_EQ(readCapacity(DISK_LUN), KDL_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), 0xFFFFFFFFu);
     EXPECT_EQ(loadBe<uint32_t>(m_data + 4), BLOCK_SIZE);
@@ -99,7 +99,6 @@ TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
     EXPECT_EQ(m_senseLength, SENSE_SIZE);
     EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST);
 
-    // A command to a missing target fails.
     sim::removeTarget(m_port, m_target.wwn);
     EXPECT_EQ(readCapacity(DISK_LUN), KDL_FAILED);
 }
@@ -108,7 +107,8 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
 {
     // The FCP command contains a SCSI command: READ CAPACITY(16), which reports numbers of 64 bits.
     constexpr size_t LUN = 0, DIRECTION = 11, SCSI_COMMAND = 12;  // byte offsets
-    // Both lengths have four bytes. The length is small, so only the last byte is not 0.
+    // Both commands contain the size of the expected data, in four bytes each. It is less than 256, so only the last
+    // byte is not 0.
     constexpr size_t LAST_BYTE_OF_SCSI_LENGTH = SCSI_COMMAND + 13, LAST_BYTE_OF_FCP_LENGTH = 31;
     constexpr uint8_t READS_DATA = 2, CAPACITY_SIZE = 32;
     constexpr uint8_t SERVICE_ACTION_IN = 0x9E, READ_CAPACITY_16 = 0x10;
@@ -146,8 +146,8 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
 TEST_F(DriverScsi, NameServerRepliesToCtRequests)
 {
     enum Command : uint16_t {
-        READ_PORT_NAME = 0x0118,  // returns the name of the port that has the given address
-        READ_NODE_NAME = 0x0139,  // returns the name of the node that has the given WWNN
+        READ_PORT_NAME = 0x0118,  // returns the symbolic name of the port that has the given address
+        READ_NODE_NAME = 0x0139,  // returns the symbolic name of the node that has the given WWNN
         UNKNOWN_COMMAND = 0x0199,
     };
 

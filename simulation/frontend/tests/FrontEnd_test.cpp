@@ -42,7 +42,8 @@ jint readLastByte(JNIEnv* env, jobject, jobject, jobject port, jobject holder)
     return env->ExceptionCheck() ? fail(CALL_FAILED) : SUCCESS;
 }
 
-// Makes a mistake: does not check for an exception between two calls.
+// Makes a mistake on purpose, for the test ReportsWarningsOfTheJavaVm: does not check for an exception between two
+// calls.
 jint callWithoutExceptionCheck(JNIEnv* env, jobject, jobject wwn)
 {
     const jmethodID getByte = env->GetMethodID(env->GetObjectClass(wwn), "getWwnByte", "(I)B");
@@ -50,7 +51,8 @@ jint callWithoutExceptionCheck(JNIEnv* env, jobject, jobject wwn)
     return env->CallByteMethod(wwn, getByte, 1);
 }
 
-// Makes a mistake: creates more local references than the Java VM has reserved.
+// Makes a mistake on purpose, for the test ReportsWarningsOfTheJavaVm: creates more local references than the Java VM
+// has reserved.
 jint createTooManyReferences(JNIEnv* env, jobject, jint count)
 {
     while (count--)
@@ -87,7 +89,7 @@ protected:
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
     // callReadLastByte() calls a native method. This method reads the last byte of NAME with a getter, and stores the
-    // byte in `holder` with a setter. callsIntoJava() returns the names of the getter and the setter.
+    // byte in `holder` with a setter. listCallsIntoJava() returns the names of the getter and the setter.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(listCallsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
@@ -217,8 +219,8 @@ TEST_F(FrontEndTest, UnknownNamesThrowAndDifferentValuesAreUnequal)
     // The parameter of this native method is a number. A text cannot be converted to a number.
     EXPECT_THROW(callNative("JniRizSleep", {"1"}), std::runtime_error);
 
-    // An int of -1 has the same 32 bits as the unsigned number 0xFFFFFFFF. So it is equal to both numbers, but not to
-    // any other value.
+    // A Java int has only 32 bits, so -1 and 0xFFFFFFFF are the same int. The value must be equal to both numbers, but
+    // not to any other value.
     holder.call("setValue", {-1});
     EXPECT_EQ(holder["value"], 0xFFFFFFFF);
     for (const Java& other : JavaList{255, 0x1FFFFFFFF, -1.5, "-1", nullptr, JavaList{-1}})

@@ -208,8 +208,8 @@ TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
     fs::create_directories("/tmp/machine");
     fs::create_symlink("/other-disk", "/tmp/machine/dovove");
 
-    // A host that is started inside this host takes the /opt of the machine from /run/simhost/machine/opt. So
-    // /tmp/machine is mounted there. The new host must have the scripts of the management software.
+    // If a new host is started on this host, its /opt contains the files of /run/simhost/machine/opt. So /tmp/machine
+    // is mounted there. The new host must have the scripts of the management software.
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     const std::string replaceOpt = "mount --bind /tmp/machine /run/simhost/machine/opt";
     const std::string startHost =

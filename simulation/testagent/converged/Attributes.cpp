@@ -71,7 +71,7 @@ public:
     }
 
 private:
-    // Replaces or removes the attributes for which a test has given the order "tag".
+    // Replaces or removes the attributes that a test has changed with the command "tag".
     void applyTagOrders()
     {
         for (const auto& [tag, value] : getTestOrders().replacedTags) {
@@ -135,7 +135,7 @@ static void addPortStateAttributes(Block& block, const Function& function)
         return linkStatus == "Up" ? UP : DOWN;
     };
     const std::string& physical = function.port.text("PhysicalLinkStatus");
-    // The description contains no logical link status for FCoE functions.
+    // The adapter tree contains no logical link status for FCoE functions.
     block.setNumber(PortState,
                     getState(function.kind == FCOE ? physical : function.networkNode().text("LogicalLinkStatus")));
     block.setNumber(PhysicalPortState, getState(physical));
@@ -186,7 +186,7 @@ static void addControllerAttributes(Block& block, const Node& controller)
     block.setNumber(HBATemperature, WARNING_LIMIT | CRITICAL_LIMIT | controller.number("BandcoreOnDieTemperature"));
 }
 
-// The names of some attributes contain only a number. The values and the names of the properties say what these
+// Some attributes have names such as CnaHbaAttr558. Their values and the names of the properties say what these
 // attributes contain.
 static void addNetworkFunctionAttributes(Block& block, const Function& function)
 {
@@ -265,12 +265,12 @@ static void addLinkAttributes(Block& block, const Function& function)
                                                                    : function.networkNode().text("PortSpeed")));
 }
 
-// Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function. The names of some attributes
-// contain only a number. The names of the properties say what these attributes contain.
+// Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function. Some attributes have names such
+// as CnaPortAttr784. The names of the properties say what these attributes contain.
 static void addNetworkPortAttributes(Block& block, const Function& function)
 {
-    constexpr uint32_t TEN_GIGABITS = 0x4;                // this attribute has a bit for each speed
-    constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the description, in Mbit/s
+    constexpr uint32_t TEN_GIGABITS = 0x4;                // a bit of PortSupportedSpeed
+    constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the adapter tree, in Mbit/s
     const Node &network = function.networkNode(), &vnic = network.at("vNIC");
     const Node& limits = function.kind == ISCSI ? function.initiator().at("iSCSIQoS") : function.node;
     block.setName(PortWWN, function.name);
@@ -313,7 +313,7 @@ static void addNicAttributes(Block& block, const Node& nic)
 static constexpr uint16_t FIRST_PORT_COUNTER = CnaPortStat824, LAST_PORT_COUNTER = CnaPortStat855;
 static constexpr uint16_t FIRST_STATISTIC = CnaStat1060, LAST_STATISTIC = CnaStat1064;
 
-// Adds the counters whose tags are between `first` and `last`. The name of a counter in the description is its tag.
+// Adds the counters whose tags are between `first` and `last`. In the adapter tree, the name of a counter is its tag.
 static void addCounters(Block& block, const Node& port, uint16_t first, uint16_t last)
 {
     for (const auto& [name, value] : port.at(".Counters").properties()) {

@@ -51,7 +51,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 422: case 424: case 430: case 438: case 443:
             return 1;
         case 23:            return 2;                       // dumps
-        case 16: case 27:   return !hasCounters;            // external loopback test; transceiver data
+        case 16: case 27:   return !hasCounters;            // not for 10GBASE-T: external loopback, transceiver data
         case 26:            return isFcoe || hasCounters;   // statistics
         case 31: case 404:  return !isFcoe;                 // booting can be enabled; the function is NIC or iSCSI
         case 401:           return function.kind == ISCSI;
@@ -66,9 +66,9 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 431:           return !supportsChannelMode(function, "N/A");  // ports can be split into channels
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasNicWithEnabledSriov(function.controller);
-        case 435:           return !hasChannels;            // SR-IOV can be enabled and disabled
+        case 435:           return !hasChannels;            // without channels, SR-IOV can be enabled and disabled
         case 436: case 437: return hasProfiles;             // the adapter belongs to the newest family
-        case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;  // RoCE; a group without a bandwidth limit
+        case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;  // RoCE; priority group without a limit
         case 440:           return function.port.find("DCBX") != nullptr;  // settings for Data Center Bridging
         case 441:           return hasProfiles || !hasChannels;  // the meaning of this capability is not documented
         case 445:           return function.port.find("DCBX/QCN") != nullptr;  // settings for congestion notification
@@ -91,7 +91,7 @@ static uint32_t readCapability(const Function& function, uint32_t capability)
         return 0;  // a test has removed this capability with the order "lack"
     if (const std::optional<uint32_t> value = getSimulatedCapability(function, capability))
         return *value;
-    uint32_t value = FEATURE_VALUE_UNNAMED;  // means that the number does not stand for a capability of this function
+    uint32_t value = FEATURE_VALUE_UNNAMED;  // the capability is not defined for this kind of function
     if (function.kind == FCOE)
         LRM_GetHBAFeature(function.name, capability, &value);
     return value;

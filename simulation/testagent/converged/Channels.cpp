@@ -93,7 +93,7 @@ static void writePortChannel(Reply& reply, size_t entry, const Node& channel, ui
     writeNumbers(reply, entry + INNER_VLAN_OFFSET, channel, {mode == VNIC1 ? "LPVID" : nullptr});
 }
 
-// Request 0x603: the reply contains the fields that can be changed at byte 8, the number of channels at byte 12, and
+// Request 0x603: the reply contains a mask of the changeable fields at byte 8, the number of channels at byte 12, and
 // the channels from byte 16 on.
 static RM_STATUS listPortChannels(const Function& function, const Request&, Reply& reply)
 {

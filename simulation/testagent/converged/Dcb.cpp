@@ -29,7 +29,7 @@ static RM_STATUS applyLldpSettings(Node& port, const Request& request, size_t of
         applyFlagsIfValid(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
-// The selector is ignored, because a port has only one set of DCBX settings. See also writeLldpSettings().
+// The selector, which replyDcbSettings() passes, is ignored, because a port has only one set of DCBX settings.
 static void writeDcbxSettings(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     const Node& variables = port.at("DCBX/DCBXPortVars");
@@ -80,7 +80,7 @@ constexpr Feature QCN{3, {"DCBX/QCN/OperationalQCNSettings", "DCBX/QCN/Administr
 
 static constexpr uint32_t ALL_PRIORITIES = 0xFF;  // a bitmap, like all priorities in this file
 
-static constexpr size_t PFC_FEATURE = 4;  // offset in the record of the PFC settings, which begins with the priorities
+static constexpr size_t PFC_FEATURE = 4;  // offset of the feature's number and flags, which follow the priorities
 
 static void writePfcSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
@@ -252,7 +252,7 @@ static service::PriorityGroups getDefaultGroups(uint32_t priorities)
     return {};
 }
 
-// Writes the default settings for the configured applications. All operational settings are 0.
+// Writes the default DCB settings, which depend on the configured applications. All operational settings are 0.
 static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& port)
 {
     const auto writeWords = [&](size_t at, const std::vector<uint32_t>& words) {
@@ -281,7 +281,7 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
         }
     }
 
-    // The other features use the priorities of these applications.
+    // PFC and the priority groups use the priorities of all known applications.
     writeWords(PFC_CONFIGURED, {priorities});
     writeFeature(PFC_CONFIGURED + PFC_FEATURE, PFC);
     const service::PriorityGroups groups = getDefaultGroups(priorities);

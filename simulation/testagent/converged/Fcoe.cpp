@@ -11,7 +11,7 @@ namespace agent {
 
 // ---- FIP parameters. The record has 12 bytes. Its only number is the VLAN id, whose byte order must be converted.
 
-// Request 0x40B: byte 4 contains the port. The record begins at byte 4 of the reply.
+// Request 0x40B: the port is at byte 4. The record begins at byte 4 of the reply.
 static void replyFipParameters(const Request& request, Reply& reply)
 {
     RM_FCOE_FIP_PARAMS params{};
@@ -47,8 +47,8 @@ struct ConnectList {
 };
 }  // namespace
 
-// Request 0x40D reads the FCoE forwarders that a port may use. Byte 4 contains the port. The list begins at byte 4 of
-// the reply.
+// Request 0x40D reads the FCoE forwarders that a port may use. The port is at byte 4. The list begins at byte 4 of the
+// reply.
 static void replyAllowedFcoeForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{};
@@ -64,7 +64,7 @@ static void replyAllowedFcoeForwarders(const Request& request, Reply& reply)
 }
 static const Handler connectList(0x40D, replyAllowedFcoeForwarders);
 
-// Request 0x40E sets the FCoE forwarders that a port may use. Byte 4 contains the port, byte 20 the list.
+// Request 0x40E sets the FCoE forwarders that a port may use. The port is at byte 4, the list at byte 20.
 static void setAllowedFcoeForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{request.numberLe(20),  // four single bytes, which must keep their order

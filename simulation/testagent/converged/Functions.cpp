@@ -90,7 +90,7 @@ static std::string activateConfiguredSettings(const std::string&)
 }
 static const ControlCommand rebootOrder("reboot", activateConfiguredSettings);
 
-// Reads the description of all converged adapters again.
+// Reads the file that describes the converged adapters again. So all changes by tests are lost.
 static std::string reloadAdapters(const std::string&)
 {
     adapters() = Adapters();
@@ -128,15 +128,16 @@ static const ControlCommand removeOrder("remove", removeAdapterTreeNode);
 
 FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds)
 {
-    // The constructor of OverridingHandler registers this function. If the function returns false, it has not replied,
-    // and the agent continues with the normal handler of the opcode.
+    // The constructor of OverridingHandler registers this lambda. If the lambda returns false, it has not replied, and
+    // the agent continues with the normal handler of the opcode.
     OverridingHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
         if (function && (function->kind & kinds)) {
             reply.refuseOnFailure(handle(*function, request, reply));
             return true;
         }
-        // A host without converged adapters does not support the opcode, unless it has a normal handler.
+        // If the opcode has a normal handler, this handler replies. Otherwise, a host without converged adapters does
+        // not support the opcode.
         if (pciFunctions().empty() || hasHandler(opcode))
             return false;
         // This host supports the opcode, but not for this port.

@@ -7,9 +7,9 @@
 //     static const FunctionHandler lldp(0x401, 4, replyLldp);
 //
 // Such a function handler carries out the request if the name in the request belongs to a function of a converged
-// adapter. If the handler returns a failure, the agent refuses the request with this status. For all other ports, the
-// agent calls the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler, the agent refuses
-// the request with RM_STATUS_ERROR_ILLEGAL_MAC.
+// adapter. If the handler returns a failure, the agent refuses the request with this status. If the name belongs to
+// another port, the agent calls the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler,
+// the agent refuses the request with RM_STATUS_ERROR_ILLEGAL_MAC.
 //
 // On a host without converged adapters, function handlers have no effect.
 #pragma once
@@ -45,10 +45,10 @@ struct Function {
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
     bool hasProfiles() const { return controller.find("ProfileManagement"); }  // true for the newest adapters
     RM_FunctionTypeValue type() const;
-    size_t countFunctionsOnSamePort(Kinds kinds) const;  // number of functions of these kinds
+    size_t countFunctionsOnSamePort(Kinds kinds) const;
 };
 
-// Returns all functions. Controllers whose property "ControllerStatus" is "Dead" are left out.
+// Returns the functions of all controllers, except those whose property "ControllerStatus" is "Dead".
 const std::vector<Function>& pciFunctions();
 const Function* findFunction(HBA_NAME name);
 Node& adapterTreeRoot();
@@ -76,8 +76,8 @@ void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties prop
 // otherwise 0.
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 
-// Sets each property to the text `on` if its word in the request is 1, and to `off` if the word is 0. The word
-// 0xFFFFFFFF leaves a property unchanged. If one of the words has any other value, the function changes nothing and
+// Sets each property to the text `on` if its number in the request is 1, and to `off` if this number is 0. The number
+// 0xFFFFFFFF leaves a property unchanged. If one of the numbers has any other value, the function changes nothing and
 // returns false.
 bool applyFlagsIfValid(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                        const char* off);
@@ -89,7 +89,7 @@ std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.
 size_t findWordIndex(std::string_view word, std::span<const char* const> words);
-// The channel modes, as the description of the adapter contains them. Messages contain the index in this list.
+// The channel modes, as the adapter tree contains them. Requests and replies contain the index in this list.
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};
 uint32_t parseChannelMode(std::string_view word);  // returns the index, or 0 for an unknown mode

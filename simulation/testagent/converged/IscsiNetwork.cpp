@@ -41,7 +41,7 @@ static RM_STATUS replyIpv4Settings(const Function& function, const Request&, Rep
     return RM_STATUS_OK;
 }
 
-// Request 0x33C: the reply contains the same settings as for 0x303, and the IPv6 settings if the function has any.
+// Request 0x33C: the reply contains the IPv4 settings, and the IPv6 settings if the function has any.
 static RM_STATUS replyIpv4AndIpv6Settings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
@@ -58,8 +58,7 @@ static RM_STATUS replyIpv4AndIpv6Settings(const Function& function, const Reques
     return replyIpv4Settings(function, request, reply);
 }
 
-// Request 0x319: byte 24 contains the new network settings. If they enable DHCP, the agent
-// ignores the addresses in them.
+// Request 0x319: the new network settings are at byte 24. If they enable DHCP, the agent ignores the addresses in them.
 static RM_STATUS setVlanAndIpv4Settings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24;
@@ -80,8 +79,8 @@ static RM_STATUS setVlanAndIpv4Settings(const Function& function, const Request&
     return convertStatus(code);
 }
 
-// Request 0x33B: byte 24 contains the address of the remote host. Byte 8 of the reply contains 1
-// if this host is reachable.
+// Request 0x33B: the address of the remote host is at byte 24. Byte 8 of the reply contains 1 if this host is
+// reachable.
 static RM_STATUS pingAddress(const Function& function, const Request& request, Reply& reply)
 {
     reply.writeNumber(8, service::isReachable(function.tcpIp(), readPortal(request, 24).address));
@@ -146,7 +145,8 @@ static constexpr size_t LIMITS_OF_A_KIND = 2;
 static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond",   // BANDWIDTH_KIND
                                          "MaxBytesPerSecond", "MaxIosPerSecond"};  // THROUGHPUT_KIND
 
-// Request 0x32D: the reply contains the version and the kind at byte 8, and two bytes for each limit from byte 12 on.
+// Request 0x32D: from byte 8 on, the reply contains the version of the record, the kind of limits that was set last,
+// and all limits, with two bytes each.
 static RM_STATUS replyQosLimits(const Function& function, const Request&, Reply& reply)
 {
     const Node& qos = function.initiator().at("iSCSIQoS");
@@ -157,7 +157,8 @@ static RM_STATUS replyQosLimits(const Function& function, const Request&, Reply&
     return RM_STATUS_OK;
 }
 
-// Request 0x32E: byte 16 contains the version, byte 18 the kind. Two bytes for each limit follow from byte 20 on.
+// Request 0x32E: the version of the record is at byte 16, the kind of limits at byte 18. Two bytes for each limit
+// follow from byte 20 on.
 static RM_STATUS setQosLimits(const Function& function, const Request& request, Reply&)
 {
     Node& qos = function.initiator().at("iSCSIQoS");
@@ -201,7 +202,7 @@ static RM_STATUS listArpEntries(const Function& function, const Request& request
     return RM_STATUS_OK;
 }
 
-// Request 0x336: byte 16 contains the IP address of the neighbour, byte 36 its MAC address.
+// Request 0x336: the IP address of the neighbour is at byte 16, its MAC address at byte 36.
 static RM_STATUS addArpEntry(const Function& function, const Request& request, Reply&)
 {
     return convertStatus(

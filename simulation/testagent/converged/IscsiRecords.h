@@ -14,8 +14,7 @@ void writePortal(Reply& reply, size_t offset, const Node& node, const char* addr
 void writeAddressAsPortal(Reply& reply, size_t offset, const Node& node, const char* address);
 // In a record, an IP address has 16 bytes, even if it is an IPv4 address.
 std::string readAddress(const Request& request, size_t offset, bool isIpv6);
-bool writeIpAddressAndCheckIfIpv6(Reply& reply, size_t offset,
-                                  const std::string& address);  // returns whether the address is IPv6
+bool writeIpAddressAndCheckIfIpv6(Reply& reply, size_t offset, const std::string& address);
 
 // The record of the login options has 4 bytes.
 void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
@@ -42,7 +41,7 @@ struct ListHead {
     uint32_t capacity;   // number of entries that fit into the caller's list
     uint32_t maxCount;   // highest number of entries that an adapter supports
     size_t countOffset;  // offset in the reply for the number of entries; `maxCount` is written after this number
-    size_t neededCapacityOffset;  // like `countOffset`, but also written if the caller's list is too small
+    size_t neededCapacityOffset;  // the reply has the number of entries here even if the caller's list is too small
 };
 // Writes the head of a list. If the caller's list is too small, the function returns false. Then the reply contains the
 // status RM_STATUS_ERROR_MORE_DATA, and the caller must not write the entries.

@@ -52,7 +52,7 @@ static RM_STATUS listTargets(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-// Request 0x320 adds a target. Byte 16 contains its name, byte 272 its portal. Byte 1840 contains flags: whether the
+// Request 0x320 adds a target. Its name is at byte 16, its portal at byte 272. Byte 1840 contains flags: whether the
 // initiator also logs in, and whether the host boots through the new session. If the login fails, the agent refuses the
 // request, but does not remove the target.
 static RM_STATUS addTarget(const Function& function, const Request& request, Reply&)
@@ -268,8 +268,8 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 // the last four digits.
 static constexpr uint32_t NUMBER_BITS = 0x3FFF;
 
-// Returns the number of a LUN, as messages contain it. The property "LUNNumber" contains the two bytes of this number
-// in reverse order.
+// Returns the number by which requests and replies identify a LUN. The property "LUNNumber" contains the two bytes of
+// this number in reverse order.
 static uint32_t getLunNumber(const Node* lun)
 {
     const auto lastDigits = uint16_t(std::stoull(lun->text("LUNNumber"), nullptr, 16));

@@ -7,19 +7,18 @@
 
 namespace agent {
 
-// Sizes of the records and of the names in them, and offsets in the records.
 static constexpr size_t MODULE_SIZE = 112, MODULE_NAME_OFFSET = 80, MODULE_NAME_SIZE = 32;
 static constexpr size_t DESTINATION_SIZE = 20, FUNCTION_MASK_OFFSET = 4, LEVEL_OFFSET = 8, DESTINATION_NAME_OFFSET = 12,
                         DESTINATION_NAME_SIZE = 8;
 static constexpr char MODULE[] = "ExtFATModule", DESTINATION[] = "ExtFATMode";
 
-// The log levels in the description of the adapter. Messages contain the index in this list.
+// The log levels, as the adapter tree contains them. Requests and replies contain the index in this list.
 static constexpr const char* LEVELS[] = {"", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"};
 static constexpr uint32_t UNCHANGED = 0;  // with this index, a request leaves the level of a destination unchanged
 
 using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Reply& reply);
 
-// Calls HANDLE with the log settings of the adapter that the function belongs to.
+// Calls HANDLE with the log settings of the adapter to which the PCI function belongs.
 template <LoggingHandler HANDLE>
 static RM_STATUS callHandlerWithLogSettings(const Function& function, const Request& request, Reply& reply)
 {
@@ -59,7 +58,7 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
     return RM_STATUS_OK;
 }
 
-// Request 0x45A: byte 24 contains the record of a module. Destinations that the adapter does not have are ignored.
+// Request 0x45A: the record of a module is at byte 24. Log destinations that the adapter does not have are ignored.
 static RM_STATUS setLogSettingsOfModule(Node& logging, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24, NAME = RECORD + MODULE_NAME_OFFSET;  // the destinations end where the name begins

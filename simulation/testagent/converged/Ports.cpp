@@ -90,7 +90,7 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
     return RM_STATUS_OK;
 }
 
-// Request 0x502: byte 24 contains the address of the virtual function, byte 32 the version of the record. The record
+// Request 0x502: the address of the virtual function is at byte 24, the version of the record at byte 32. The record
 // begins at byte 8 of the reply.
 static RM_STATUS replyVlanAndLinkOfVirtualFunction(const Function& function, const Request& request, Reply& reply)
 {

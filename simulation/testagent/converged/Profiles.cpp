@@ -81,9 +81,9 @@ static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool
     }
 }
 
-// Returns flags that say whether SR-IOV is enabled for all or some ports. Records before version 4 do not have these
-// flags. For the configured profile, the result also contains two numbers: how many functions the adapter can have now,
-// and the highest number that a user can set. The first number is 0 if the user cannot change it.
+// Returns flags that say whether SR-IOV is enabled for all or some ports. In records before version 4, these flags are
+// 0. For the configured profile, the result also contains two numbers of functions: the current maximum, or 0 if users
+// cannot change the maximum, and the highest maximum that they can set.
 static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
@@ -97,8 +97,8 @@ static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigu
     uint64_t flags = 0;
     if (nicsWithSriov && !mustUseFormatBeforeVersion4())
         flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
-    // The properties contain the highest number of a function. The numbers begin with 0, so an adapter can have one
-    // function more.
+    // The properties contain the highest function number. Function numbers begin with 0, so the maximum number of
+    // functions is greater by 1.
     if (isConfigured && profile.flag("SettableMaxFunctionNumber"))
         flags |= (profile.number("MaxFunctionNumber") + 1) << MAX_FUNCTIONS_SHIFT;
     if (isConfigured)
@@ -189,7 +189,7 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
     return service::DONE;
 }
 
-// Request 0x704: byte 32 contains the number of ports, and byte 5632 the new configured profile.
+// Request 0x704: the number of ports is at byte 32, and the new configured profile at byte 5632.
 static RM_STATUS setConfiguredAdapterProfile(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr size_t PROFILE = 5632, PORTS = PROFILE + 12;
@@ -364,7 +364,7 @@ static RM_STATUS listPersonalities(const Function& function, const Request& requ
     return RM_STATUS_OK;
 }
 
-// Request 0x456: byte 24 contains the length of the name, byte 28 the name.
+// Request 0x456: the length of the name is at byte 24, the name at byte 28.
 static RM_STATUS setPersonality(const Function& function, const Request& request, Reply&)
 {
     return convertStatus(service::setPersonality(function.controller, request.text(28, request.number(24))));

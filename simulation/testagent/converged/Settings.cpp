@@ -50,8 +50,8 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
     }
 }
 
-// Request 0x458: byte 28 contains the length of a file name, and byte 32 the name. The file with the VN-Tags must be in
-// the repository.
+// Request 0x458: the length of a file name is at byte 28, and the name at byte 32. The file contains VN-Tags, and must
+// be in the repository (see Repository.h).
 static RM_STATUS setVNTagsFromFile(const Function& function, const Request& request, Reply&)
 {
     const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));

@@ -139,7 +139,7 @@ static const Handler originalStatistics(0x105, handleAttributeBlockRequest<LRM_G
 static const Handler statistics(0x109, handleAttributeBlockRequest<LRM_GetPortStatistics>);
 static const Handler discoveryAttributes(0x1B6, handleAttributeBlockRequest<LRM_GetDiscoveryAttributes>);
 
-// Request 0x10A: byte 8 contains the LUN, byte 16 the port and byte 24 the target.
+// Request 0x10A: the LUN is at byte 8, the port at byte 16 and the target at byte 24.
 static void replyLunAttributes(const Request& request, Reply& reply)
 {
     const auto lun = std::bit_cast<uint64_t>(request.name(8));  // a LUN has 8 bytes, like the name of a port
@@ -165,7 +165,7 @@ static std::string readAttributesOfPort(const std::string& port)
 }
 static const ControlCommand attributesQuery("attributes", readAttributesOfPort);
 
-// Request 0x11F: byte 4 contains the port.
+// Request 0x11F: the port is at byte 4.
 static void clearPhyCounters(const Request& request, Reply& reply)
 {
     if (const RM_STATUS status = LRM_Clear10GBaseTCounter(request.name(4)))
@@ -173,7 +173,7 @@ static void clearPhyCounters(const Request& request, Reply& reply)
 }
 static const Handler phyCounters(0x11F, clearPhyCounters);
 
-// Request 0x180: byte 8 contains the port.
+// Request 0x180: the port is at byte 8.
 static void replyDriverType(const Request& request, Reply& reply)
 {
     uint32_t type = 0;

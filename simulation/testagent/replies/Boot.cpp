@@ -14,29 +14,26 @@ enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 // The next functions list the fields of a record that contain numbers, because the byte order of numbers must be
 // converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
 
-// Lists the numbers in the record for x86.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_X86&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
+    return {{.offset = 0, .width = 4, .count = 17},                  // from Configured to Topology
             {.offset = 100, .width = 4, .count = 32},                // AutoBootSectorEnabled to StartUnitCommandEnabled
             {.offset = 236, .width = 4, .count = 8, .stride = 16},   // TargetDid of each boot device
             {.offset = 240, .width = 4, .count = 8, .stride = 16}};  // Lun of each boot device
 }
 
-// Lists the numbers in the record for OpenBoot, whose byte order must be converted.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_OB&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},    // Configured to Topology
+    return {{.offset = 0, .width = 4, .count = 17},    // from Configured to Topology
             {.offset = 100, .width = 4, .count = 12},  // DefaultAlpa to SfsEnabled
             {.offset = 160, .width = 4, .count = 2},   // TargetDid and Lun
             {.offset = 168, .width = 8},               // EightByteLun
             {.offset = 176, .width = 4}};              // TargetId
 }
 
-// Lists the numbers in the record for EFI, whose byte order must be converted.
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_EFI&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
+    return {{.offset = 0, .width = 4, .count = 17},                  // from Configured to Topology
             {.offset = 100, .width = 4, .count = 28},                // FABLEnabled to ResetDelayTimer
             {.offset = 224, .width = 4, .count = 8, .stride = 24},   // TargetDid of each boot device
             {.offset = 232, .width = 8, .count = 8, .stride = 24}};  // Lun of each boot device

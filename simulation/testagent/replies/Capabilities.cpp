@@ -10,7 +10,7 @@ static void refuseWithStatusInExplanation(Reply& reply, RM_STATUS status)
     reply.refuse(VENDOR_SPECIFIC, uint8_t(status));
 }
 
-// Request 0x200: byte 4 contains the number of the capability, byte 8 the port.
+// Request 0x200: the number of the capability is at byte 4, the port at byte 8.
 static void replyCapability(const Request& request, Reply& reply)
 {
     uint32_t value = 0;
@@ -20,8 +20,8 @@ static void replyCapability(const Request& request, Reply& reply)
 }
 static const Handler oneCapability(0x200, replyCapability);
 
-// Request 0x201: byte 4 contains the number of capabilities, byte 8 the port. The reply has one
-// byte for each capability.
+// Request 0x201: the number of capabilities is at byte 4, the port at byte 8. The reply has one byte for each
+// capability.
 static void listPortCapabilities(const Request& request, Reply& reply)
 {
     uint8_t values[512] = {};  // LRM_GetHBAFeatureList() refuses a larger count

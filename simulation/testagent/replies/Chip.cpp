@@ -44,7 +44,7 @@ private:
 
 // ---- Requests with the port at byte 16. Byte 4 contains the number of a parameter or test, byte 8 a value.
 
-// Request 0x10E: the parameters begin at byte 32 of the reply. Each word is sent as a number.
+// Request 0x10E: the parameters begin at byte 32 of the reply. They are sent as 18 numbers of 32 bits.
 static void replyFcoeChipParameters(const Request& request, Reply& reply)
 {
     ZozoviParams params;
@@ -87,8 +87,9 @@ static void replyPfcFlagAndDcbxMode(const Request& request, Reply& reply)
 }
 static const Handler additional(0x134, replyPfcFlagAndDcbxMode);
 
-// Request 0x135 returns the fields of RM_ETS_PG_INFO in their order. But the number of groups is sent twice for the
-// operational and for the configured groups, because the library expects it before their record, too.
+// Request 0x135 returns the fields of RM_ETS_PG_INFO in the order of their declaration. But for the operational and for
+// the configured groups, the number of groups is sent twice: the library expects it before the record and in the
+// record.
 static void replyPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;

@@ -18,7 +18,7 @@ static void writeWords(Reply& reply, size_t offset, const void* words, size_t co
 
 // ---- Start a test
 
-// Codes of tests that only occur in requests. All other codes are values of RM_DIAG_TEST.
+// These codes of tests occur only in requests. All other codes are values of RM_DIAG_TEST.
 static constexpr uint32_t INTERNAL_LOOPBACK_V2 = 5, PCI_LOOPBACK_V2 = 6, ECHO_V2 = 7;
 
 static RM_STATUS startTest(const Request& request, uint32_t* handle)
@@ -91,7 +91,7 @@ static void startLoopbackOnLane(const Request& request, Reply& reply)
 }
 static const Handler startOnLaneHandler(0x131, startLoopbackOnLane);
 
-// ---- Requests about a running or finished test. Byte 4 contains the handle of the test, byte 8 the port.
+// ---- Requests about a running or finished test. The handle of the test is at byte 4, the port at byte 8.
 
 // Refuses the request if `status` is a failure. Returns whether the reply contains results. While a test is running,
 // the request is refused with RM_STATUS_ERROR_TEST_RUNNING, but the reply contains the results so far.
@@ -101,8 +101,8 @@ static bool replyTestStatusAndCheckForResults(Reply& reply, RM_STATUS status)
     return !isRefused || status == RM_STATUS_ERROR_TEST_RUNNING;
 }
 
-// Request 0x128: the results are twelve words from byte 4 on. For a cable test (TDR), the seventh word consists of
-// four single bytes, whose order does not change.
+// Request 0x128: the results are twelve words from byte 4 on. For a cable test (TDR), the seventh word consists of four
+// single bytes, so its byte order is not converted.
 static void replyTestResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
@@ -170,7 +170,7 @@ static void cancelTest(const Request& request, Reply& reply)
 }
 static const Handler cancelHandler(0x129, cancelTest);
 
-// Request 0x11E sets the propagation velocity that the cable test uses. Byte 4 contains the velocity, byte 8 the port.
+// Request 0x11E sets the propagation velocity that the cable test uses. The velocity is at byte 4, the port at byte 8.
 static void setCableSignalVelocity(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_DiagSetNVP(request.name(8), request.number(4)));
@@ -252,14 +252,14 @@ static void replyBeaconState(const Request& request, Reply& reply)
 }
 static const Handler beaconStateHandler(0x186, replyBeaconState);
 
-// Request 0x187: byte 4 contains the new state, byte 8 the port.
+// Request 0x187: the new state is at byte 4, the port at byte 8.
 static void setBeacon(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_DiagBeacon(request.name(8), request.number(4)));
 }
 static const Handler beaconHandler(0x187, setBeacon);
 
-// Request 0x207: byte 4 contains the new state, byte 8 the port, and byte 24 the duration in seconds. State and
+// Request 0x207: the new state is at byte 4, the port at byte 8, and the duration in seconds at byte 24. State and
 // duration are little-endian.
 static void setTimedBeacon(const Request& request, Reply& reply)
 {

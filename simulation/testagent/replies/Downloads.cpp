@@ -40,8 +40,8 @@ static void replyDownloadStatus(Reply& reply, RM_STATUS status)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }
 
-// Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. Byte 4
-// contains the flags, byte 8 the port, byte 56 the name of the file. If a download to the FCoE chip fails, byte 4 of
+// Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. The flags
+// are at byte 4, the port at byte 8, the name of the file at byte 56. If a download to the FCoE chip fails, byte 4 of
 // the reply contains the status.
 static void downloadFirmwareToAdapterOrFcoeChip(const Request& request, Reply& reply)
 {
@@ -57,7 +57,7 @@ static void downloadFirmwareToAdapterOrFcoeChip(const Request& request, Reply& r
 }
 static const Handler downloadHandler(0x123, downloadFirmwareToAdapterOrFcoeChip);
 
-// Request 0x126: byte 16 contains the port, byte 64 the name of the file.
+// Request 0x126: the port is at byte 16, the name of the file at byte 64.
 static void upgradeFirmware(const Request& request, Reply& reply)
 {
     replyDownloadStatus(reply, downloadFirmware(request.name(16), request.text(64)));

@@ -46,7 +46,7 @@ static const Handler handlerThatDeletesDumps(0x11A, [](const Request& request, R
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
-// Request 0x10F: byte 4 contains the index of the first file name to send, byte 12 the port. The reply contains the
+// Request 0x10F: the index of the first file name to send is at byte 4, the port at byte 12. The reply contains the
 // number of names in this reply at byte 4, the number of all names at byte 8, and the names from byte 16 on.
 static void replyDumpFileNames(const Request& request, Reply& reply)
 {
@@ -87,7 +87,7 @@ static const Handler piece(0x110, replyPieceOfDumpFile);
 // would repeat the request.
 
 // Request 0x11B: byte 4 contains a word. If its upper 24 bits are 0xEFD000, the request is for a dump of the
-// controller's processor (EFD), and the lower 8 bits are the mode. Byte 8 contains the port, byte 16 the host.
+// controller's processor (EFD), and the lower 8 bits are the mode. The port is at byte 8, the host at byte 16.
 static void generateDump(const Request& request, Reply& reply)
 {
     constexpr uint32_t EFD_REQUEST = 0xEFD000;
@@ -147,7 +147,7 @@ static void setAttribute(const Request& request, Reply& reply)
 }
 static const Handler attribute(0x457, setAttribute);
 
-// Request 0x458: byte 32 contains the name of a file in the repository.
+// Request 0x458: the name of a file in the repository is at byte 32.
 static void setVNTagsFromFile(const Request& request, Reply& reply)
 {
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE};
@@ -180,7 +180,7 @@ static void replyLogSettings(const Request& request, Reply& reply)
 }
 static const Handler logging(0x459, replyLogSettings);
 
-// Request 0x45A: byte 24 contains the record of the module.
+// Request 0x45A: the record of the module is at byte 24.
 static void setLogSettingsOfModule(const Request& request, Reply& reply)
 {
     RM_EVENTLOG_MODULE module;
@@ -192,7 +192,7 @@ static void setLogSettingsOfModule(const Request& request, Reply& reply)
 static const Handler logModule(0x45A, setLogSettingsOfModule);
 
 // Request 0x45B: byte 8 contains the new log level. From byte 12 on, a word for each of the four destinations says
-// whether its level changes. Byte 28 contains the port.
+// whether its level changes. The port is at byte 28.
 static void setLogLevel(const Request& request, Reply& reply)
 {
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),

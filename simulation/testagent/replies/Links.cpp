@@ -10,15 +10,15 @@ namespace agent {
 
 // ---- Trunks
 
-// Request 0x760: byte 4 contains the mode, byte 8 the port.
+// Request 0x760: the mode is at byte 4, the port at byte 8.
 static void setTrunkMode(const Request& request, Reply& reply)
 {
     reply.refuseWithStatusByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
 }
 static const Handler trunkMode(0x760, setTrunkMode);
 
-// Request 0x761: byte 8 contains the port. The reply contains a record RM_TRUNK_INFO from byte 8 on. The record
-// consists of eleven words, the link map and some reserved bytes.
+// Request 0x761: the port is at byte 8. The reply contains a record RM_TRUNK_INFO from byte 8 on. The record consists
+// of eleven words, the link map and some reserved bytes.
 static void replyTrunks(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 8, TRUNK_COUNT = RECORD + 24;
@@ -33,7 +33,7 @@ static void replyTrunks(const Request& request, Reply& reply)
 }
 static const Handler trunks(0x761, replyTrunks);
 
-// Request 0x775: byte 4 contains the port.
+// Request 0x775: the port is at byte 4.
 static void replyFlashChipId(const Request& request, Reply& reply)
 {
     int32_t id = 0;

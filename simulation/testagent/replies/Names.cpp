@@ -15,7 +15,7 @@ static void replyPortNameDetailsAndStatus(Reply& reply, RM_STATUS status, uint32
         reply.refuse(VENDOR_SPECIFIC, statusByte(status));
 }
 
-// Request 0x1F7 reads whether the names of a port can be changed. Byte 4 contains the port. The details are flags of
+// Request 0x1F7 reads whether the names of a port can be changed. The port is at byte 4. The details are flags of
 // RM_WwnCapability.
 static void replyWhetherPortNamesCanBeChanged(const Request& request, Reply& reply)
 {
@@ -25,7 +25,7 @@ static void replyWhetherPortNamesCanBeChanged(const Request& request, Reply& rep
 }
 static const Handler capability(0x1F7, replyWhetherPortNamesCanBeChanged);
 
-// Request 0x1F8: byte 4 contains the kind of names, byte 8 the port. The reply contains the names at bytes 8 and 16.
+// Request 0x1F8: the kind of names is at byte 4, the port at byte 8. The reply contains the names at bytes 8 and 16.
 static void replyPortNames(const Request& request, Reply& reply)
 {
     HBA_NAME wwpn{}, wwnn{};
@@ -37,7 +37,7 @@ static void replyPortNames(const Request& request, Reply& reply)
 }
 static const Handler names(0x1F8, replyPortNames);
 
-// Request 0x1F9: byte 4 contains the kind of names, bytes 8 and 16 the new names, byte 24 the port.
+// Request 0x1F9: the kind of names is at byte 4, the new names at bytes 8 and 16, the port at byte 24.
 static void changePortNames(const Request& request, Reply& reply)
 {
     RM_WWN_STATUS details = 0;
@@ -47,7 +47,7 @@ static void changePortNames(const Request& request, Reply& reply)
 }
 static const Handler change(0x1F9, changePortNames);
 
-// Request 0x1FA: byte 4 contains the kind of names, byte 8 the port.
+// Request 0x1FA: the kind of names is at byte 4, the port at byte 8.
 static void restorePortNames(const Request& request, Reply& reply)
 {
     RM_WWN_STATUS details = 0;

@@ -61,7 +61,7 @@ static void writeFwParam(Reply& reply, size_t offset, const RM_FwParam& param)
     reply.writeBytes(offset + 48, param.text, 80);
 }
 
-// Request 0x18B: byte 8 contains the port.
+// Request 0x18B: the port is at byte 8.
 static void listFwParams(const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_FW_PARAMS = 9;

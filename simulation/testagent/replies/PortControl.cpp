@@ -7,7 +7,7 @@
 
 namespace agent {
 
-// Request 0x124: byte 4 contains the kind of reset, byte 8 the port. The library expects a special code if the port is
+// Request 0x124: the kind of reset is at byte 4, the port at byte 8. The library expects a special code if the port is
 // unknown.
 static void resetPort(const Request& request, Reply& reply)
 {

@@ -8,7 +8,7 @@
 
 namespace agent {
 
-static constexpr size_t DATA_POSITION = 108;  // position of the data in the message, whatever the size of its header
+static constexpr size_t DATA_POSITION = 108;  // offset of the data from the start of the message
 
 // Reads the product data of the function, or those of the field-replaceable unit (FRU) to which the function belongs.
 // `length` is the size of the whole buffer `data`, whose unused bytes are 0.
@@ -52,18 +52,19 @@ static Bytes readProductDataOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
     return data;
 }
 
-// Request 0x10D: byte 4 contains the port.
+// Request 0x10D: the port is at byte 4.
 static void replyProductData(const Request& request, Reply& reply)
 {
-    // If the request was refused, `data` is empty, except if the adapter is too hot.
+    // If the request was refused, `data` is empty. But if the adapter is too hot, the refusal contains the data that
+    // were read so far.
     const Bytes data = readProductDataOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
     reply.writeBytes(4, data.data(), data.size());
 }
 
 // Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port.
 //
-// The reply has the long header. But the product data overwrite a part of this header. These are the positions in the
-// message, which count from its start:
+// The reply has the long header (see Message.h). But the product data begin as early as after the plain header, and so
+// overwrite a part of the long header. These are the offsets from the start of the message:
 //
 //     108    The product data begin.
 //     240    The header ends.

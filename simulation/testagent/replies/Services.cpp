@@ -1,4 +1,4 @@
-// Requests and orders that start programs on this host.
+// Requests of the library and commands of tests that start programs on this host.
 #include <cstdlib>
 
 #include "common/Files.h"

@@ -6,7 +6,7 @@ namespace agent {
 
 static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 
-// Request 0x180: byte 8 contains the port. If the port has a normal driver, the function returns false, and the normal
+// Request 0x180: the port is at byte 8. If the port has a normal driver, the function returns false, and the normal
 // handler of this opcode replies.
 static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
 {
@@ -17,7 +17,7 @@ static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
 }
 static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 
-// Request 0x106: byte 16 contains the port. The counters have invented values: after the first 8 bytes, the 64-bit
+// Request 0x106: the port is at byte 16. The counters have invented values: after the first 8 bytes, the 64-bit
 // counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
 static void replyTargetModeStatistics(const Request& request, Reply& reply)
 {

@@ -1,4 +1,4 @@
-// Requests for the targets that a port can see. The list is sent in pages.
+// Requests for the targets that a port can see. Each reply contains one page of the list of targets.
 #include "simulation/testagent/replies/Targets.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
-// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their
-// number. Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are
-// 28:00:00:00:00:00:N:I, where I counts from 0. In some replies, each character has four bytes, like a wchar_t on
-// Linux. The setting "virtual-machine-unit" changes this number, because some hosts send texts of type char.
+// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their number.
+// Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are 28:00:00:00:00:00:N:I, where I
+// counts from 0. In some replies, each character has four bytes, like a wchar_t on Linux. The setting
+// "virtual-machine-unit" changes the number of bytes, because some hosts send texts of type char.
 #include <algorithm>
 #include <optional>
 
@@ -96,7 +96,7 @@ static void listVirtualMachines(const Hypervisor& host, const Request& request, 
     reply.writeCount(8, count + pageMark);
     for (uint32_t i = 0; i < count; ++i)
         host.writeText(reply, ENTRIES + ENTRY_SIZE * i, getMachineName(first + i), ENTRY_SIZE);
-    // In a page without a second entry, the index of the first machine is at the place of this entry.
+    // If a page has only one entry, the library expects the index of this entry in place of the second entry.
     if (count < 2)
         reply.writeNumber(ENTRIES + ENTRY_SIZE, first);
 }
@@ -120,7 +120,7 @@ static void replyVirtualMachineProperties(const Hypervisor& host, const Request&
     host.writeText(reply, GUEST_SYSTEM, "Guest");
 }
 
-// Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
+// Request 0x205 returns the machine that owns a virtual port. The name of the virtual port is at byte 24.
 static void replyVirtualMachineOfVirtualPort(const Hypervisor& host, const Request& request, Reply& reply)
 {
     // Byte 6 of the port's name contains the index of the machine, see listPortsOfVirtualMachine().

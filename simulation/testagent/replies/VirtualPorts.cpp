@@ -9,8 +9,8 @@
 
 namespace agent {
 
-// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the place of the
-// status in the refusal. This place is different for each request, and counts from the start of the message.
+// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the offset of
+// the status from the start of the message. It is different for each request.
 static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
 {
     if (status) {
@@ -43,7 +43,7 @@ static void replyVirtualPortRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& reco
     refuseOnFailure(reply, STATUS_POSITION, status);
 }
 
-// Requests 0x1D5 and 0x1DC: byte 24 contains the record, byte 368 the text name of the virtual port.
+// Requests 0x1D5 and 0x1DC: the record is at byte 24, and a text that describes the virtual port at byte 368.
 template <auto CREATE>
 static void createVirtualPort(const Request& request, Reply& reply)
 {
@@ -52,7 +52,7 @@ static void createVirtualPort(const Request& request, Reply& reply)
     replyVirtualPortRecord(reply, record, status);
 }
 
-// Request 0x1DD: byte 24 contains the name of the virtual port, byte 32 the record.
+// Request 0x1DD: the name of the virtual port is at byte 24, the record at byte 32.
 static void replyVirtualPortAttributes(const Request& request, Reply& reply)
 {
     RM_VPORT_ATTRIBUTES record = readVirtualPortRecord(request, 32);
@@ -60,7 +60,7 @@ static void replyVirtualPortAttributes(const Request& request, Reply& reply)
     replyVirtualPortRecord(reply, record, status);
 }
 
-// Request 0x1D6: byte 24 contains the name of the virtual port.
+// Request 0x1D6: the name of the virtual port is at byte 24.
 static void removeVirtualPort(const Request& request, Reply& reply)
 {
     constexpr size_t STATUS_POSITION = 112;
@@ -156,8 +156,8 @@ static void writeLun(Reply& reply, size_t entry, const RM_FcpScsiEntry& lun)
     reply.writeBytes(entry + 296, &lun.FcpLun, 8);
 }
 
-// Request 0x1D8 returns an entry for each LUN that a virtual port can see. Byte 24 contains the name of the virtual
-// port, byte 32 the capacity of the caller's list, byte 40 the index of the first entry to send. The reply contains the
+// Request 0x1D8 returns an entry for each LUN that a virtual port can see. The name of the virtual port is at byte 24,
+// the capacity of the caller's list at byte 32, the index of the first entry to send at byte 40. The reply contains the
 // number of entries at byte 8, with the flag MORE_FOLLOW if it is not the last page. The entries begin at byte 16.
 static void listVirtualPortTargets(const Request& request, Reply& reply)
 {

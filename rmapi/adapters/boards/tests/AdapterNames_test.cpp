@@ -12,7 +12,6 @@
 
 namespace {
 
-// The adapters for which these tests run.
 constexpr uint16_t ADAPTERS[] = {DRAXIL,     PELLIX,       SILVAR,       CASKEL, TAMREL,     DIREZOV_G5,
                                  DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE, ZEVUDE_PLUS};
 
@@ -66,9 +65,8 @@ protected:
 
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
-    // The default port name and the default node name are made from the address that the factory has written. Both
-    // names differ from this address only in their first byte. The port names of most SLI-3 adapters are equal to the
-    // address.
+    // The default port name and the default node name are the address that the factory has written, with a new first
+    // byte. Only the port names of most SLI-3 adapters keep the first byte of the address.
     constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;  // first bytes of names
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -205,8 +203,8 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
     }
 }
 
-// Returns how many calls to the adapter the library does not repeat when it changes names. If one of these calls fails,
-// the change fails.
+// Returns how many calls to the adapter must succeed at the first attempt when the library changes names. If one of
+// these calls fails, the change fails.
 static int countCallsWithoutRepetition(const sim::Port& port, int mode)
 {
     constexpr int READ_AND_WRITE_NAMES = 2, READ_HARD_ADDRESSES = 1, GO_OFFLINE_AND_START_WARM_START = 2;
@@ -422,7 +420,6 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
 
-    // The firmware version is at byte 1066.
     EXPECT_EQ(std::string(data + 1066, data + 1066 + strlen(port->firmwareVersion)), port->firmwareVersion);
     EXPECT_EQ(data[SIZE], UNCHANGED) << "the byte after the buffer must not be written";
 

@@ -35,9 +35,10 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 
 TEST_F(BoardMapPortsTest, ReportsCaskelBusForTwoKettirModels)
 {
-    // IsPCIExpressUsingBoardNum() returns the kind of bus that an adapter uses. Usually, this depends only on the
-    // family of the adapter. But two models of the family Kettir have the bus of the newer family Caskel. The library
-    // recognizes them by their names in the product data (VPD). The third model has the usual bus of its family.
+    // IsPCIExpressUsingBoardNum() returns the kind of bus that an adapter uses. Usually, all adapters of a family have
+    // the same kind. But two models of the family Kettir have the bus of the newer family Caskel. The library
+    // recognizes these models by their names in the product data (VPD). The third model below has the usual bus of its
+    // family.
     constexpr std::pair<const char*, int> MODELS[] = {
         {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;

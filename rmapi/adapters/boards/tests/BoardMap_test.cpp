@@ -60,7 +60,6 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         SCOPED_TRACE(port->board);
         const HBA_NAME name = wwpnOf(port);
 
-        // The map returns the right numbers, name, family and serial number for the port.
         const int board = RizGetBoardNumber(&name);
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
@@ -167,7 +166,7 @@ TEST_F(BoardMapTest, RepeatsFailedCallsUntilThirdAttempt)
         sim::injectFault({.board = port->board, .call = row.call, .times = 2, .result = row.result});
         initializeLocalAdapters();
 
-        // The map must contain all data of the port.
+        // The board map must contain all data of the port.
         const HBA_NAME name = wwpnOf(port);
         char serial[64];
         EXPECT_EQ(RizGetBoardNumber(&name), port->board);
@@ -195,7 +194,7 @@ TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
         EXPECT_EQ(toHbaName(attributes.PortWWN), wwpnOf(port));
     });
     EXPECT_NE(RizBrdNumToHbaApiBrdNum(listedTwice->board), listedTwice->hbaIndex) << "must be the second entry";
-    HBA_FreeLibrary();  // removes the additional entry for the other tests
+    HBA_FreeLibrary();  // removes the additional entry, so that the other tests do not find it
 }
 
 TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
@@ -287,7 +286,7 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
 {
     constexpr int MAX_COUNT = 256, TOO_MANY = 300, FIRST_INVALID_BOARD = 256, LAST_BOARD = 255;
 
-    // The map already exists, so this call does not change it.
+    // The map already exists, so RizInitBoardMap() does not change it.
     const int boards = initializeLocalAdapters();
     EXPECT_EQ(RizInitBoardMap(1), RM_STATUS_OK);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(boards));
@@ -336,7 +335,7 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
 TEST_F(BoardMapTest, FindsAdapterByNodeName)
 {
     // findHbaByWwn() finds an adapter by its node name, and opens the adapter in the HBA API. To read the node names,
-    // the function acquires one port after the other.
+    // it acquires the semaphore of one port after the other.
     constexpr int FIND_BY_NODE_NAME = 0;
     initializeLocalAdapters();
     const sim::Port& wanted = port(DIREZOV_G6);

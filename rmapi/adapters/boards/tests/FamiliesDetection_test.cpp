@@ -7,7 +7,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "simulation/testing/AdapterTest.h"
 
-static constexpr uint32_t ANY_STATUS = 1;  // the status of a mailbox command that has failed
+static constexpr uint32_t ANY_STATUS = 1;  // any mailbox status except for 0, which means success
 
 // The family of an adapter is a code: the device id of one adapter that stands for the whole family. Some families have
 // additional codes for adapters with two ports and for special models.
@@ -82,7 +82,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x12, 0xF0A5, 0xF0A5, 0xFDA5},
         {0x12, 0xFC00, 0xFC00},
         {0x12, OTHER, 0xFA00, 0xFA0D},
-        // Draxil, with other chips
+        // Draxil, with other chips than 0x1ACC
         {0x20, 0xF700, 0xF700},
         {0x20, OTHER, 0xF700},
         {0x21, OTHER, 0xF800},

@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 
 class FamiliesPciTest : public AdapterTest {
 protected:
-    // Also deletes the inventory (Inventory.h), which stores the PCI ids of all ports. Without the inventory, the
-    // library must read the ids from the configuration space.
+    // RizResetBoardMap() also deletes the inventory (Inventory.h), which stores the PCI ids of all ports. Without the
+    // inventory, the library must read the ids from the configuration space.
     FamiliesPciTest() { RizResetBoardMap(); }
 };
 
@@ -28,7 +28,7 @@ TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
     // The constructor of FamiliesPciTest has deleted the inventory, which stores the PCI ids of all ports. So the
     // library must read the ids from the configuration space.
     //
-    // The Caskel adapter has two ports, and so two PCI functions.
+    // The Caskel adapter has two ports, and so two PCI functions: singleFunction must be 0.
     const sim::Port& withTwoPorts = port(CASKEL);
     PciIds ids;
     ASSERT_TRUE(getOrReadPciIds(withTwoPorts->board, ids));
@@ -55,11 +55,7 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
     constexpr int UNKNOWN_BOARD = 256;
     const int board = port(CASKEL)->board;
     PciIds ids;
-    // ReadHbaPciIds() and GetPciIds() have the same parameters, and all pointers are required. If the pointer for the
-    // revision is null, both functions return -1. For an unknown board, ReadHbaPciIds() returns -1, and GetPciIds()
-    // returns the status of the inventory.
-    //
-    // Calls one of the two functions with this board and this pointer.
+    // Calls ReadHbaPciIds() or GetPciIds() with this board and this pointer. Both functions require all pointers.
     const auto read = [&](auto function, int board, uint8_t* revision) {
         return function(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
                         &ids.singleFunction);
@@ -94,7 +90,7 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
     struct Case {
         const char* name;
         int (*predicate)(int board);
-        uint16_t device, subsystemVendor = 0, subsystem = 0;  // functions without subsystem ids ignore them
+        uint16_t device, subsystemVendor = 0, subsystem = 0;  // the last two are 0 if the predicate ignores them
     };
     constexpr Case CASES[] = {
         {"isPellixBlade", isPellixBlade, 0xF100, RIZ_PCI_VENDOR_ID, 0xF124},
@@ -159,7 +155,6 @@ constexpr size_t EXPRESS_SIZE = 60, ERROR_REPORTING_SIZE = 44, POWER_BUDGET_SIZE
 
 constexpr int ANY_BOARD_NUMBER = 0;
 
-// A capability in the configuration space.
 struct Capability {
     uint8_t offset;
     uint8_t id;
@@ -262,8 +257,8 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
               copyPart(space, FIRST, ERROR_REPORTING_SIZE));
     EXPECT_EQ(copyPart(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), copyPart(space, SECOND, POWER_BUDGET_SIZE));
 
-    // Now the caller passes only the first bytes of this space, and fewer bytes than a record has (RECORD_SIZE). Then
-    // CopyToPcieConfig() does not copy the extended capabilities.
+    // Now the caller passes fewer bytes: only the first 256 bytes, and then 4 bytes less than the record has. In both
+    // cases, CopyToPcieConfig() must not copy the extended capabilities.
     for (const uint32_t length : {SPACE_SIZE, uint32_t(RECORD_SIZE - 4)}) {
         SCOPED_TRACE("length " + std::to_string(length));
         record = {};
@@ -292,9 +287,9 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The list of extended capabilities has the same faults: its last capability begins 4 bytes before the end of the
-    // space, and points to an offset beyond the end. So only 4 bytes of this capability may be copied.
-    // The space must be at least as long as the record. Otherwise the function copies no extended capabilities.
+    // The list of extended capabilities has similar faults: its last capability begins 4 bytes before the end of the
+    // space, and points to an offset beyond the end. So only 4 bytes of this capability may be copied. The space must
+    // be at least as long as the record. Otherwise the function copies no extended capabilities.
     constexpr uint32_t FIRST_EXTENDED = 256, LAST_WORD = RECORD_SIZE - 4, BEYOND_END = 0xFFF;
     space = makeConfigSpace(RECORD_SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST_EXTENDED, ERROR_REPORTING, LAST_WORD);

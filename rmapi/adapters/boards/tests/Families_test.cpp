@@ -1,5 +1,5 @@
 // Each function of Families.h, such as isPellixBoard(), says whether an adapter belongs to one family. The tables below
-// list all codes and ids for which a function returns true. The function must return false for all other codes and ids.
+// list all family codes and PCI ids for which a function returns true. For all others, the function must return false.
 #include "rmapi/adapters/boards/Families.h"
 
 #include <gmock/gmock.h>
@@ -168,7 +168,7 @@ const SubsystemCase SUBSYSTEM_CASES[] = {
     {"isDirezovFCNICBoard", isDirezovFCNICBoard, {0xE200, 0xE208, 0xE300}, MAKER, {0xE264}},
 };
 
-// Returns true if SUBSYSTEM_CASES contains these ids for the function with this name.
+// Returns true if a row of SUBSYSTEM_CASES has this name and contains these ids.
 bool isInSubsystemCases(const char* name, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return std::ranges::any_of(SUBSYSTEM_CASES, [&](const SubsystemCase& row) {

@@ -132,8 +132,8 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
     // The driver is loaded again, and the two ports have exchanged their names: port1 now has nameOfPort2, and port2
-    // has nameOfPort1. The board map still contains the original names. So a search for nameOfPort1 is a search for
-    // port1.
+    // has nameOfPort1. The board map still contains the original names. So the library must still find port1 by
+    // nameOfPort1.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
@@ -143,15 +143,15 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     changeWwpnInFlash(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
-    // For a moment, sysfs can still contain the original names. Then the library cannot know whether the ports have
-    // exchanged their names or their numbers. To be safe, it must not find port1.
+    // For a moment, sysfs can still contain the original names. Then the library cannot know whether port1 and port2
+    // have exchanged their names or their board numbers. To be safe, it must not find port1.
     writeSysfsName(port1, nameOfPort1);
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Now sysfs contains the new names, and shows that port1 has kept its number. So port1 must be found again. This
-    // can take a moment: after a failed search, the library waits before it searches again. If port1 is never found,
-    // the test ends at its time limit.
+    // Now sysfs contains the new names, and shows that only the names were exchanged. So the library must find port1
+    // again, by its original name. This can take a moment: after a failed search, the library waits before it searches
+    // again. If port1 is never found, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)

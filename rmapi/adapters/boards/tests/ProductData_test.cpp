@@ -133,7 +133,6 @@ TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
         ASSERT_EQ(readVpd(port, data), RM_STATUS_OK);
         EXPECT_THAT(formatEntries(data.data()), testing::HasSubstr(std::string(";SN=") + port->serialNumber + ";"));
 
-        // The buffer is too small for the data.
         constexpr uint32_t TOO_SMALL = 20;
         EXPECT_EQ(readVpd(port, data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
     }

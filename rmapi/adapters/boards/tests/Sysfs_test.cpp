@@ -4,7 +4,7 @@
 
 TEST(NvmeNames, ParsesNameFromSysfs)
 {
-    // A name in sysfs consists of "0x" and 16 hexadecimal digits. All valid texts below contain this name. For any
+    // A name in sysfs consists of "0x" and 16 hexadecimal digits. All valid texts below contain the name NAME. For any
     // other text, strWwn2HbaName() stores a zero name.
     constexpr HBA_NAME NAME{{0x10, 0, 0, 0x02, 0xd0, 0xF0, 0x00, 0x01}};
     constexpr int SUCCESS = 0, FAILURE = 1;

@@ -185,7 +185,6 @@ TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
     ASSERT_EQ(ReadUla(board, readAddress), SUCCESS);
     EXPECT_EQ(Words(std::begin(readAddress), std::end(readAddress)), Words(std::begin(address), std::end(address)));
 
-    // Take the link down, and bring it up again.
     EXPECT_EQ(DownLink(board, nullptr), SUCCESS);
     EXPECT_EQ(sli3->link, sim::LinkState::Down);
     EXPECT_EQ(InitLink(board, ring), SUCCESS);  // the contents of the record do not matter here
@@ -366,7 +365,7 @@ TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
     EXPECT_EQ(GetAdapterState(board), MBX_REGISTER_READ_FAILED);
 
     // The memory contains the result of the self test: the error in byte 0, its details in byte 1, and in byte 3
-    // whether the test has failed. The error 0x32 stands for two errors, which have the numbers 7 and 8 in the result.
+    // whether the test has failed. The error 0x32 stands for two errors, which GetAdapterState() reports as 7 and 8.
     const struct {
         const char* title;
         uint8_t memory[4];

@@ -46,7 +46,7 @@ void refuseNext(int board, int command, uint32_t commandsBefore = 0)
                       .responseStatus = sim::CONFIG_BAD_FIELD});
 }
 
-// Returns the settings in the memory of the simulated adapter. They change with each command to the adapter.
+// Returns a reference to the settings in the memory of the simulated adapter. Commands to the adapter can change them.
 const sim::PortSettings& getCurrentSettings(const sim::Port& port)
 {
     return port.record<sim::PortSettings>("settings");
@@ -100,7 +100,8 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
         {KDL_MAILBOX_FAILED, FAILED, FAILED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, OTHER_STATUS, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
-        // The mailbox has the status ACCEPTED. A success needs the adapter status FAILED and ALREADY_SET.
+        // The mailbox has the status ACCEPTED. Then only the adapter status FAILED with the reason ALREADY_SET is a
+        // success.
         {KDL_MAILBOX_FAILED, ACCEPTED, FAILED, ALREADY_SET, RM_STATUS_OK},
         {KDL_MAILBOX_FAILED, ACCEPTED, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, NOT_SUPPORTED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
@@ -225,7 +226,7 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 1, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
     // The same happens twice. The function does not send the command a third time, because a response can also look
-    // like its request. So it takes the zero in the request for the number of the port.
+    // like its request. So it returns 0, the number that the request contains.
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0);
 
@@ -244,8 +245,8 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
-    // PhyConfig contains the fields of the transceiver interface in another order than the reply of the adapter. Where
-    // the test expects a hexadecimal number, its last digit is the offset of the field in the reply.
+    // PhyConfig contains the fields of the transceiver interface in another order than the reply. The simulated adapter
+    // fills most fields with hexadecimal numbers that end with the offset of the field in the reply.
     constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
@@ -259,7 +260,7 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     sim::Port& port = this->port(DIREZOV_G6);
     const int board = port->board;
     uint8_t data[REQUIRED_SIZE];
-    uint32_t length = 77;  // any number except for 0
+    uint32_t length = 77;  // any value, because SC_GetVPD_V0() replaces it
 
     // SC_GetVPD_V0() requires a buffer of this size, whatever size the data have. If the buffer is one byte smaller,
     // the function does not send the command.
@@ -332,7 +333,7 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const int board = port->board;
 
-    // The boot setting of the port is 1. The test reads it, sets it to 0, and reads it again.
+    // The first setting says whether the host can boot from the port. It is enabled at first.
     uint8_t boot = 0;
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 1);
@@ -350,8 +351,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     EXPECT_EQ(fixed, 0);
     EXPECT_EQ(sim::callCount(board, ANY_FUNCTION, GET_PROFILE), 2u);
 
-    // The ROM is disabled. This changes only one byte of the profile. So the profile is read before and after the
-    // change, and compared.
+    // Disable the ROM. This changes only one byte of the profile. So the profile is read before and after the change,
+    // and compared.
     constexpr size_t FUNCTION_DESCRIPTOR = 3, ROM_SETTING = 23;  // index of the descriptor, offset of the setting
     constexpr uint8_t ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
     ProfileDescriptor expected[DESCRIPTORS], after[DESCRIPTORS];
@@ -458,7 +459,7 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(valid, 0);
     EXPECT_EQ(dynamic, 0);
 
-    // The port can only be tested while its link is in the diagnostic state. Then the link is down.
+    // The port can only be tested while its link is in the diagnostic state, in which the link is down.
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, LinkDiagnosticState::ENTER), RM_STATUS_OK);
     EXPECT_EQ(port->link, sim::LinkState::Down);
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_START, nullptr, nullptr), RM_STATUS_OK);

@@ -221,8 +221,8 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, image.data()), RM_STATUS_OK);
     EXPECT_EQ(readStoredRegion(converged, 8), image);
 
-    // On a newer Fibre Channel adapter, the library needs the address of the first program to create the space. This
-    // adapter has no list of programs, so the write fails.
+    // To create the space on a newer Fibre Channel adapter, the library must know the flash address of the first
+    // firmware program. This adapter has no list of programs, so the write fails.
     sim::Port& adapter = port(DIREZOV_G6);
     removeRegion(adapter, 8);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);
@@ -306,8 +306,8 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
 
 TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
 {
-    // A newer adapter reports a missing region as unreadable, and does the same for all regions while it does not
-    // reply. So an unreadable region counts as empty only if the adapter replies.
+    // On a newer adapter, a missing region is unreadable. While the adapter does not reply, all regions are unreadable.
+    // So an unreadable region counts as empty only if the adapter replies.
     for (const BootRegion& region : BOOT_REGIONS) {
         for (const uint16_t deviceId : {DIREZOV_G6, ZEVUDE, BRONDEL_FCOE}) {
             const sim::Port& adapter = port(deviceId);
@@ -436,13 +436,12 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // Each row contains the results of the reads, in their order, and the final status. returnNextResult() takes the
-    // place of the function that reads the flash, and returns one of these results at each call. After two unreadable
-    // results, the library reads another region, to find out whether the adapter replies: "reply" or "no reply".
-    // RM_STATUS_ERROR_NOT_SUPPORTED means that the region is missing. All bytes of a whole region have the value 7.
+    // Each row contains the results of the reads (see nextResults), and the status that readWholeRegion() must return.
+    // All bytes of a whole region have the value 7.
     //
-    // A region counts as empty only if all three reads are empty, and as missing only if all three are unreadable and
-    // the adapter replies. After any other three reads without contents, the region is unreadable.
+    // A region counts as empty only if all three reads are empty. It counts as missing (RM_STATUS_ERROR_NOT_SUPPORTED)
+    // only if all three are unreadable and the adapter replies. After any other three reads without contents, the
+    // region is unreadable.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;
@@ -581,7 +580,8 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
     sim::reloadDriver();  // now the ports use their volatile names
     initializeLocalAdapters();
 
-    // A hard address can only be written together with names. So the function must fail.
+    // A hard address can only be written together with names. Volatile names must not be written. So the function must
+    // fail.
     for (const uint16_t deviceId : DEVICE_IDS) {
         const sim::Port& adapter = port(deviceId);
         SCOPED_TRACE(adapter->model);
@@ -637,8 +637,8 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
     // Adapters that are older than SLI-4 store the bytes of each half of a name in reverse order. In the table below,
-    // only the Pellix adapter is older than SLI-4. All members of the image that are not names receive the fill byte
-    // from rm.conf.
+    // only the Pellix adapter is older than SLI-4. BFS_InitConfigRegion0Data() sets all other members of the image to
+    // the fill byte from rm.conf.
     constexpr uint8_t FILL_BYTE = 0xF1;
     Options.fillByte = FILL_BYTE;
     const struct {
@@ -675,7 +675,7 @@ TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
     sim::injectFault(
         {.board = adapter->board, .command = WRITE_NAMES, .result = MAILBOX_FAILED, .status = NEVER_WRITTEN});
 
-    // The image has the byte order of this adapter, in which four bytes are reversed. So the name begins with 1.
+    // This adapter stores each group of four bytes in reverse order. So the name in the flash begins with 1.
     const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, CALL_WITHOUT_DATA, ERASE_SECTOR), 1u);
@@ -715,7 +715,7 @@ TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
         EXPECT_FALSE(hasWrittenNames(adapter));
     }
 
-    // An older adapter
+    // Older adapters accept empty names.
     EXPECT_EQ(BFS_WriteNvParms(port(PELLIX)->board, &empty), RM_STATUS_OK);
 }
 
@@ -751,7 +751,6 @@ TEST_F(BootSetting, IsWrittenOnlyIfItChanges)
     EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, "", SET_BOOT_COMMAND), 0u);
 
-    // Booting is disabled.
     EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(adapter.record<sim::PortSettings>("settings").bootEnabled, 0);
 

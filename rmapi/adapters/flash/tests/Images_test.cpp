@@ -78,7 +78,7 @@ TEST(Images, ContainFamilyIfAbsolute)
         {0x02E01234, 0xFE00, 0xE0},
         {0x02001234, 0x1AE5, UNCHANGED},
         {0x02784444, 0xF100, UNCHANGED},
-        {0x02991234, 0x02991234, UNCHANGED},  // an unknown family is reported as its id
+        {0x02991234, 0x02991234, UNCHANGED},  // the family is unknown, so the function returns the id of the kernel
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "kernel 0x" << std::hex << row.kernelId);

@@ -12,7 +12,7 @@ namespace {
 
 using Words = std::vector<uint32_t>;
 
-// The addresses in the adapter's memory where the two linked lists begin.
+// The adapter has two linked lists of programs. These are the addresses of their heads in the adapter's memory.
 constexpr uint32_t FLASH_LIST = 0x79C, RAM_LIST = 0x794;
 
 constexpr uint32_t SUCCESS = 0, EMPTY_LIST = 1, END_OF_LIST = 2;  // results of the functions that read a list
@@ -29,8 +29,8 @@ protected:
     // Returns the address at which the test writes the node with this index.
     static uint32_t nodeAddress(size_t index) { return 0x100 + uint32_t(index) * 0x40; }
 
-    // Writes a linked list with one node for each program. The caller passes the first word of each program's id, or 0
-    // for a node without a program. The last node points to the head of the list.
+    // Writes a linked list with one node for each element of `ids`: the first word of a program's id, or 0 for a node
+    // without a program. The last node points to the head of the list.
     void writeFlashList(const Words& ids)
     {
         constexpr uint32_t UNUSED = 0, ADDRESS = 0x900000, SIZE = 0x1000;
@@ -115,8 +115,8 @@ TEST_F(LoadLists, EndIfLinkedListContainsLoop)
     const Words expected = {PROGRAM_1, PROGRAM_2};
     writeFlashList({PROGRAM_1, 0, PROGRAM_2, 0});
 
-    // The last node should point to the head of the list. Here it points to the first node, to the second node, or to
-    // no node. In all three cases, each program must be found only once.
+    // The last node should point to the head of the list (FLASH_LIST). Here it points to the first node, to the second
+    // node, or to nothing. In all three cases, each program must be found only once.
     constexpr size_t LAST_NODE = 3;
     setNextNode(LAST_NODE, nodeAddress(0));
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);

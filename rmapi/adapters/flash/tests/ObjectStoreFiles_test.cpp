@@ -12,7 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Objects and firmware files begin with a header, and end with a checksum.
+// Objects in the flash of an adapter begin with a header, and end with a checksum. So do firmware files.
 constexpr uint32_t HEADER_SIZE = 140, CHECKSUM_SIZE = 4;
 
 class ObjectFiles : public AdapterTest {

@@ -39,7 +39,6 @@ protected:
     {
         return SLI_CFG_WriteObject(board(), name, content.data(), static_cast<int>(content.size()), &written, commit);
     }
-    // Writes firmware with the version 14.0.999.1.
     RM_STATUS writeFirmware(size_t size)
     {
         const std::string file = sim::image::createSli4FirmwareImage(adapter->deviceId, "14.0.999.1", size);
@@ -255,8 +254,8 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
 
 TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
 {
-    // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails. So the
-    // member "written" then contains only the size of the first part.
+    // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails. So
+    // write() must set `written` to the size of the first part.
     const auto list = [&] {
         uint32_t count;
         return SLI_CFG_GetObjectListCount(board(), "/prg", &count);
@@ -288,7 +287,8 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
         {LIST, MAILBOX_FAILED, OTHER_STATUS, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},
         {LIST, BUSY, 0, 0, RM_STATUS_ERROR, list},
         {READ, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, readSize},
-        {READ, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR, readSize},  // counts only for writes
+        // The reason INVALID_SIGNATURE has a status of its own only for writes.
+        {READ, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR, readSize},
         {DELETE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, remove},
         {DELETE, SENT, OTHER_STATUS, 0, RM_STATUS_ERROR, remove},
         {WRITE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, writeTwoParts},
@@ -332,7 +332,7 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
     // the PCI bus, which not all drivers can do.
     constexpr char NOTHING[] = "0", REBOOT[] = "1", RESET_OR_PCI_RESET[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
                    PCI_RESET[] = "5", UNKNOWN[] = "6";
-    constexpr int SIZE = 1028;  // more than one command can transfer, so the adapter reports its need after the second
+    constexpr int SIZE = 1028;  // needs two commands; the adapter reports its need after the second command
     const struct {
         const char* need;
         bool hasOtherChanges, canResetPci;
@@ -380,8 +380,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
 
-    // The flash contains new firmware, and the adapter needs a reset to run it: isActivation() is true for the status
-    // of such a write. Only V1 also reports that other changes ("csf") are waiting.
+    // The flash contains new firmware, and the adapter needs a reset to run it. So isActivation() must be true for the
+    // status of writeFirmware(). Only V1 also reports that other changes ("csf") are waiting.
     adapter.changeSetting("activation", std::to_string(RESET_OR_PCI_RESET));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
     ASSERT_TRUE(isActivation(writeFirmware(BYTES_PER_COMMAND)));
@@ -402,10 +402,10 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
 TEST_F(Objects, ReportFailedQueries)
 {
-    // Two commands fail in different ways: one reads whether the adapter needs a reset, and the other reads the
-    // firmware versions. If the firmware is too old, only the function that reads whether a reset is needed returns a
-    // special status.
-    constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the reason of an adapter whose firmware is too old
+    // In each row, two commands fail in the same way: one reads whether the adapter needs a reset, and the other reads
+    // the firmware versions. If the firmware is too old, only the function that reads whether a reset is needed returns
+    // a special status.
+    constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the adapter returns this reason if its firmware is too old
     constexpr int32_t BUSY = 253;
     const struct {
         const char* title;

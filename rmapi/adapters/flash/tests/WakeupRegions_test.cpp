@@ -58,7 +58,6 @@ TEST_F(WakeupRegions, AreReadFromOffset)
         EXPECT_EQ(buffer[LENGTH], 0) << "only the requested bytes must be written to the buffer";
     }
 
-    // This region was never written.
     constexpr uint16_t EMPTY_REGION = 13;
     EXPECT_EQ(read(port(DIREZOV_G6), EMPTY_REGION, WORDS), uint32_t{KDL_DUMP_NEVER_WRITTEN});
 }

@@ -204,9 +204,9 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // The second boot BIOS is enabled again. But IsBootBiosEnabled() can read only the list of programs, and not the
-    // wake-up record. Then no boot BIOS counts as enabled. The test first counts the commands that read the list,
-    // because they must succeed.
+    // The second boot BIOS is enabled again. But with the fault below, IsBootBiosEnabled() can read only the list of
+    // programs, and not the wake-up record. Then no boot BIOS counts as enabled. The test first counts the commands
+    // that read the list, because these commands must succeed.
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     LoadList programs;
     sim::resetCallCounts();
@@ -314,8 +314,8 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.isUsed ? 1u : 0u);
         EXPECT_EQ(header.imagebase, row.flashAddress);
 
-        // The image has no SLI-3 program. So this entry comes from the record of the adapter. If the library does not
-        // find any program in the image, BuildWakeupParms() does not fill the record.
+        // The image has no SLI-3 program. So BuildWakeupParms() takes this id from the wake-up record of the adapter.
+        // If it does not find any program in the image, it does not fill `record`.
         EXPECT_EQ(record.initialProgram.words[0], row.isUsed ? FIRMWARE : 0);
         EXPECT_EQ(record.sli2.words[0], row.isUsed ? SLI2 : 0);
         EXPECT_EQ(record.sli3, row.isUsed ? before.sli3 : NO_PROGRAM);
@@ -327,7 +327,6 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     const ImageFile onlyTest(DRAXIL_KERNEL_SIZE, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
     EXPECT_EQ(BuildWakeupParms(adapter->board, onlyTest.file.get(), &header, &record), 0u);
 
-    // The file is empty.
     const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
     EXPECT_EQ(BuildWakeupParms(adapter->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }

@@ -57,7 +57,6 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), RM_STATUS_OK);
     EXPECT_EQ(features, second->features);
 
-    // Attributes that are texts
     EXPECT_EQ(readText(second, SerialNumber), second->serialNumber);
     EXPECT_EQ(readText(second, VpdModelName), second->model);
     char serial[64];
@@ -179,8 +178,8 @@ TEST_F(CapabilitiesTest, DistinguishesAsicsOfOneCard)
 
 TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
 {
-    // The driver returns the record of this port only once, when the board map is built. So the inventory does not have
-    // the record.
+    // The driver returns its record of this port (KdlDrvInfo) only once, when the board map is built. The inventory is
+    // built later, and cannot read the record any more.
     const sim::Port& withoutRecord = port(DIREZOV_G6);
     sim::injectFault({.board = withoutRecord->board,
                       .call = "KDL_GetDrvInfo",

@@ -128,7 +128,6 @@ TEST(Convert, ConvertsTextToNumbersAndGeneratesRandomNumbers)
     EXPECT_EQ(Convert::StringToInt32("V0x1"), 0);
     EXPECT_EQ(Convert::StringToInt32(""), 0);
 
-    // The number of an interface type
     constexpr int QSFP = 11, UNKNOWN = 0;
     EXPECT_EQ(MapInterfaceType("QSFP_TYPE"), QSFP);
     EXPECT_EQ(MapInterfaceType("qsfp_type"), UNKNOWN);

@@ -18,7 +18,6 @@ class CapabilityTest : public InventoryTest {
 protected:
     static constexpr uint8_t UNREAD = 77;  // no capability has this value
 
-    // Reads the values of all capabilities.
     Values readAll(const sim::Port& port)
     {
         Values values(FEATURE_COUNT, UNREAD);
@@ -104,7 +103,7 @@ static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
     withoutCapabilities({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + withCapabilities({FEATURE_TRUNKING_DIAG_SUPPORTED});
-// SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
+// SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports features such as NVMe.
 static const std::string SLI_4_FC =
     FC + withoutCapabilities({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
     withCapabilities({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
@@ -130,9 +129,9 @@ static const std::string FCOE =
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
-    // A capability has the value 1 if the port has it, 0 if not, and 2 if the port has it in another form. FC, SLI_4_FC
-    // and FCOE are texts with the values that all ports of this kind have. The rows only describe the differences:
-    // withCapabilities() returns a text in which the given capabilities have the value 1.
+    // A capability has the value 1 if the port has it, 0 if not, and 2 if the port has it in another form than most
+    // ports (see withValue2()). FC, SLI_4_FC and FCOE are texts with the values that all ports of this kind have. Each
+    // row appends the values that are different. These replace the earlier values.
     const std::string newerThanG5 =
         withCapabilities({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
@@ -311,10 +310,9 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
 
-    // GetHbaFeatureList() sends the command at each call, although a value is stored. The reason is that some
-    // capabilities depend on features of the driver, which can change at any time. Their tags are between 451 and 467.
-    // GetHbaFeatureList() ignores the stored values of all tags in this range, also that of FEATURE_TRUNKING_SUPPORTED,
-    // which does not depend on the driver.
+    // GetHbaFeatureList() sends the command at each call, although a value is stored. It ignores the stored values of
+    // all tags between 451 and 467, because some of these capabilities depend on features of the driver, which can
+    // change at any time. FEATURE_TRUNKING_SUPPORTED does not depend on the driver, but its tag is in this range.
     sim::resetCallCounts();
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
@@ -354,8 +352,8 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
                              FEATURE_LOOPMAP, FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(PELLIX)), expected), "");
 
-    // For some capabilities, there are rules for Silvar adapters and other rules for COMSTAR. The rules for Silvar
-    // adapters take precedence.
+    // The Silvar adapter also has a COMSTAR driver. For some capabilities, there are rules for Silvar adapters and
+    // other rules for COMSTAR drivers. The rules for Silvar adapters take precedence.
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_CHANGEWWN), 1);
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_COMSTAR), 1);
 }
@@ -374,9 +372,10 @@ TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 
 TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 {
-    // A port has each of these capabilities if the adapter accepts a certain command. The inventory reports that the
-    // capability is missing only if the adapter rejects this command three times.
-    constexpr uint32_t ALWAYS = 0;  // as the number of failures: each call fails until the fault is removed
+    // A port has each of these capabilities if the adapter accepts a certain command. If the adapter rejects this
+    // command three times, the inventory reports that the capability is missing. While the adapter does not reply, the
+    // value is unknown.
+    constexpr uint32_t ALWAYS = 0;  // a value for `times`: each call fails until the fault is removed
     const struct {
         uint32_t tag;
         int command;  // a mailbox command, or subsystem << 8 | opcode of a configuration command
@@ -412,8 +411,8 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
                                      .responseStatus = FAILED});
         };
 
-        // The adapter does not reply: the capability is unknown, and readOne() returns the failure. Before this, the
-        // stored values are deleted with initializeLocalAdapters().
+        // Delete the stored values. While the adapter does not reply, the capability is unknown, and readOne() returns
+        // the failure.
         initializeLocalAdapters();
         for (const auto& row : MISSING_REPLIES) {
             const int fault = failCommand(ALWAYS, row.result, row.mailboxStatus);
@@ -488,12 +487,10 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     values[COUNT] = UNCHANGED;
     uint32_t value = 0;
 
-    // The function for one capability
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_RESET, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_COUNT, &value), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // The function for a list of capabilities
     EXPECT_EQ(inventory.GetHbaFeatureList(name, COUNT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(inventory.GetHbaFeatureList(name, FEATURE_COUNT + 1, values), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(inventory.GetHbaFeatureList(unknownPort, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
@@ -506,7 +503,7 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR);
 
-    // In the log, a capability has a name. All invalid tags have the same name.
+    // In the log, each capability has a name. Tags that are not a capability have the name "notfound".
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(FEATURE_NVMEBOOTFROMSAN), "nvmebootfromsan");
     constexpr uint32_t WITHOUT_NAME = 33, TOO_LARGE = 100000;
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(WITHOUT_NAME), "notfound");

@@ -150,11 +150,10 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
 
 TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
-    // While the library starts, it reads the driver's record of a port several times. In the first repetition of this
-    // loop, the first two reads fail. In the second repetition, the second and the third read fail, and so on. The loop
-    // ends when it has reached the last read of the previous repetition.
-    // The library repeats a failed read once. So two reads must fail, to make one operation of the start fail
-    // completely. Nevertheless, the inventory must contain the VPD of the port each time.
+    // While the library starts, it reads the driver's record of a port several times. The library repeats a failed read
+    // once. So two reads must fail, to make one operation of the start fail completely. First the reads 1 and 2 fail,
+    // then the reads 2 and 3, and so on, until there are no more reads. Nevertheless, the inventory must contain the
+    // VPD of the port each time.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
         RizResetBoardMap();
@@ -213,7 +212,6 @@ TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
     EXPECT_EQ(readPortLetterOrNumber(inventoryPort(sli3Port)), 1);
     EXPECT_EQ(inventory.GetPortNumber(sli3Port->board), 1);
 
-    // The port is unknown.
     constexpr unsigned UNKNOWN_BOARD = 999;
     EXPECT_EQ(inventory.GetPortNumber(UNKNOWN_BOARD), -1);
 
@@ -322,17 +320,15 @@ TEST_F(InventoryTest, RecreatesListOfConvergedAdaptersOnRequest)
     HbaPort* port = *inventory.GetHbaPortList()->begin();
     port->m_FcoeMapped = true;
 
-    // With KEEP, the list is not replaced.
     EXPECT_EQ(inventory.InitCNAMgmt(KEEP), 0);
     EXPECT_EQ(inventory.GetCNAMgmt(), list);
     EXPECT_TRUE(port->m_FcoeMapped);
 
-    // With RECREATE, the function creates a new list. m_FcoeMapped is then false, because the list does not contain the
-    // port.
+    // With RECREATE, the function creates a new list, which is empty, because the host has no converged adapters.
+    // m_FcoeMapped is then false.
     EXPECT_EQ(inventory.InitCNAMgmt(RECREATE), 0);
     EXPECT_FALSE(port->m_FcoeMapped);
 
-    // ClearFeatureList() deletes the list.
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetCNAMgmt(), nullptr);
 }
@@ -347,7 +343,7 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
         return text;
     };
 
-    // Without the option in rm.conf, there is no log.
+    // Without the option LOG_MODE in rm.conf, there is no log.
     {
         CRizFeatureList inventoryWithoutLog;
         inventoryWithoutLog.InitFeatureList();

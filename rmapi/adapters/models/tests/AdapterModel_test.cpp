@@ -35,7 +35,7 @@ class AdapterModelTest : public AdapterTest {};
 
 TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 {
-    // GetAdapterFamily() needs the list of adapters, which this call fills.
+    // InitDiagEnv() fills the list of adapters, which GetAdapterFamily() below needs.
     InitDiagEnv(adapters);
     for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
         sim::Port& port = simulatedAdapters().port(i);
@@ -143,8 +143,8 @@ TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
 
 TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
 {
-    // Adapters with one port and with two ports can have the same PCI ids. The record also says how many ports the
-    // adapter has. In the last row, both have the same model name.
+    // Adapters with one port and with two ports can have the same PCI ids. So AdapterModelDesc also says whether the
+    // adapter has two ports. In the last row, both adapters have the same model name.
     struct Case {
         uint32_t device, subDevice;
         const char *modelWithOnePort, *modelWithTwoPorts;

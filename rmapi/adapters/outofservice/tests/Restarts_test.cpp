@@ -93,8 +93,8 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     EXPECT_THAT(sim::listRecordedCalls(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(readCrashRecoveryMarks(board), 0) << "the port must not be marked as out of service";
 
-    // After the download, the adapter may restart. The first call of SetBrdEnv() takes it away from the driver. The
-    // second call returns it, when the ExclusiveAccess object is destroyed.
+    // After the download, a restart is allowed. ExclusiveAccess calls SetBrdEnv() twice: to take the adapter away from
+    // the driver, and to return the adapter when the object is destroyed.
     endPart(board, PART_KERNEL);
     EXPECT_EQ(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(sim::callCount(board, "SetBrdEnv"), 2u);
@@ -146,8 +146,8 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     finishDownload(other, PART_PROGRAMS);
 }
 
-// Begins two downloads. During both, the library must recognize the adapter as half-written, even if the driver stops
-// or begins to report its name. Then allowRestartUnlessFirmwareIsHalfWritten() returns false.
+// Begins two downloads. During both, allowRestartUnlessFirmwareIsHalfWritten() must return false, even if the driver
+// stops or begins to report the name of the port.
 static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
     const int board = port->board;
@@ -198,8 +198,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
     // The library recognizes a half-written adapter by its PCI function or by its name, and never by its board number.
-    // When one of the two has changed, the library still recognizes the adapter by the other one, and stores the new
-    // value of the first one. So only the changes since the previous check matter.
+    // If only the name or only the PCI function has changed, the library still recognizes the adapter, and stores the
+    // new value. So only the changes since the previous check matter.
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         changeWwpnInFlash(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -226,7 +226,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     };
     beginDownload(halfWritten);
 
-    // Before each check, the board number changes, and also the name or the PCI function.
+    // Before each check, the board number of the half-written adapter changes, and also its name or its PCI function.
     rename();
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
@@ -237,7 +237,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
-    // The same without new board numbers, and at the end only with new board numbers.
+    // Now the board number changes only before the last check, and nothing else changes before that check.
     rename();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
@@ -249,7 +249,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "its name and its PCI function have not changed";
 
-    // The name and the board number change, and the library is not started again.
+    // The two adapters exchange their names and their board numbers, and the library is not started again.
     exchangeNames();
     exchangeBoardNumbers();
     EXPECT_TRUE(canRestart(other));
@@ -273,8 +273,8 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     hideName(other, ONE_READ);
     EXPECT_FALSE(canRestart(halfWritten));
 
-    // The other adapter has no half-written parts. So this call must not remove the mark, although the number is the
-    // same. The last check of this test shows whether the mark still exists.
+    // The other adapter has no half-written parts. So finishDownload() must not remove the mark, although the mark is
+    // stored under the current number of this adapter. The last check of this test shows whether the mark still exists.
     finishDownload(other);
 
     // Now both adapters have their original numbers again. canRestart() stores the current name of a half-written

@@ -47,8 +47,8 @@ RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPo
 
 // ---- Virtual functions
 
-// Lists the virtual functions of a NIC port. LRM_GetVirtualFunctionList() runs only if `host` is the address of the
-// local host.
+// Lists the virtual functions of a NIC port. If `host` is a remote host, sends the request to that host, even if the
+// port is local.
 RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list)
 {
     return Call(host, port, list)
@@ -57,7 +57,7 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* li
 }
 
 // Reads the properties of a virtual function. `address` is its MAC address, as RM_GetVirtualFunctionList() returns it.
-// LRM_GetVirtualFunctionProperties() runs only if `host` is the address of the local host.
+// If `host` is a remote host, sends the request to that host, even if the port is local.
 RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     return Call(host, port, address, properties)

@@ -202,7 +202,7 @@ RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* targ
                                   uint32_t boots)
 {
     return Call(host, port, target, session, boots)
-        .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)  // a CIM host gets this status for any arguments
+        .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)  // for a CIM host, even if a pointer is null
         .requireNonNull(target, session)
         .runLocalOrRemote(LRM_iSCSI_SetBootSession, RRM_iSCSI_SetBootSession);
 }

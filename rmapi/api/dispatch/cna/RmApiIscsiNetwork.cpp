@@ -99,7 +99,6 @@ RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
         .runLocalOrRemote(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
 }
 
-// Adds an entry to the ARP table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -108,7 +107,6 @@ RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TA
         .runLocalOrRemote(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
-// Deletes an entry from the ARP table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -117,7 +115,6 @@ RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP
         .runLocalOrRemote(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
-// Reads the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     return Call(host, port, table)
@@ -126,7 +123,6 @@ RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* ta
         .runLocalOrRemote(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
 }
 
-// Adds an entry to the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -135,7 +131,6 @@ RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUT
         .runLocalOrRemote(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
-// Deletes an entry from the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)

@@ -1,5 +1,6 @@
-// The first version of the public functions for DH-CHAP authentication, which is not supported for any port, and
-// RM_PersistAuthenticationConfig(), which works for local ports. The second version is in storage/RmApiDhchap.cpp.
+// This file contains the first version of the public functions for DH-CHAP authentication. No port supports this
+// version. The second version is in storage/RmApiDhchap.cpp. Only RM_PersistAuthenticationConfig() works, for local
+// ports.
 #include "RmDhchap.h"
 #include "rmapi/api/dispatch/Call.h"
 

@@ -117,14 +117,12 @@ RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* 
 
 // ---- Not supported on any host
 
-// Not supported for any port.
 RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
     // dispatchByPort() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
     return dispatchByPort(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
-// Not supported for any port.
 RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
     // dispatchByPort() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.

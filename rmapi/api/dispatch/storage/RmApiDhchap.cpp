@@ -47,7 +47,7 @@ RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHC
         .runLocalRemoteOrCim(LRM_SetAuthenticationSecret, REFUSED_FOR_REMOTE_PORTS, CIM_SetAuthenticationSecret);
 }
 
-// Starts the authentication between a local port and a remote entity. CIM hosts are not supported either:
+// Starts the authentication between a local port and a remote entity. Remote ports are not supported. For a CIM host,
 // CIM_InitiateAuthentication() always fails.
 RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
 {

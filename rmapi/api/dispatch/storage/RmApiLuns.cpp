@@ -8,7 +8,7 @@
 // ---- Masks
 
 // Lists the LUNs of a target, and which of them are masked. A remote host has two lists of masks: `selector` is 0 for
-// the first list, and 1 for the second.
+// the first list, and 1 for the second. Only the documentation of the remote host says what each list is for.
 RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     if (!list)

@@ -11,7 +11,8 @@
 
 namespace {
 
-// In place of implementations, the tests pass these status codes. So the result shows which implementation was chosen.
+// The tests pass these status codes to the dispatch functions, in place of functions for local ports, remote ports and
+// CIM hosts. So the result shows which of them was chosen.
 enum Layer : RM_STATUS { LOCAL = 1001, REMOTE, CIM };
 
 constexpr HBA_NAME LOCAL_HOST = {};
@@ -33,7 +34,7 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
     const struct {
         const char* title;
         HBA_NAME host, port;
-        Layer byHostAndPort, byPort, byHost;  // the implementation that each of the three functions must choose
+        Layer byHostAndPort, byPort, byHost;  // the layer that must be chosen for these arguments
     } rows[] = {
         {"local host, local port", LOCAL_HOST, localPort, LOCAL, LOCAL, LOCAL},
         {"remote host, local port", REMOTE_HOST, localPort, LOCAL, LOCAL, REMOTE},
@@ -44,8 +45,8 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // dispatchByPort() accepts status codes and functions. So pass LOCAL and CIM as status codes, and this as a
-        // function.
+        // dispatchByPort() accepts status codes and functions. So pass LOCAL and CIM as status codes, and REMOTE as the
+        // result of a function.
         const auto remote = [] { return RM_STATUS(REMOTE); };
         EXPECT_EQ(dispatchByPort(row.host, row.port, LOCAL, remote, CIM), row.byHostAndPort);
         EXPECT_EQ(dispatchByPort(row.port, LOCAL, remote), row.byPort);

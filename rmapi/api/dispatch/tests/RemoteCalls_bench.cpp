@@ -59,8 +59,9 @@ static bool isConnectionToFirstServerAddress(const Descriptor& socket)
     return own.sin_addr.s_addr == SERVER.sin_addr.s_addr;
 }
 
-// Delays the reply to a request that has not arrived at the first address of the server. Returns when a benchmark sets
-// otherAddressesReply to true. Counts the waiting requests, so that the benchmark can wait for them.
+// The server replies at once only at its first address. For a request to another address, this function delays the
+// reply until a benchmark sets otherAddressesReply to true. It also counts the waiting requests, so that the benchmark
+// can wait for them.
 static void delayReply()
 {
     ++delayedRequests;
@@ -162,7 +163,8 @@ static void callGetDriverTypeWhileOtherRequestsWait(benchmark::State& state)
 }
 BENCHMARK(callGetDriverTypeWhileOtherRequestsWait)->Arg(0)->Arg(32)->UseRealTime();
 
-// Sends requests and receives replies of the same size over a TCP connection, without the library.
+// For comparison with callGetDriverType(): sends requests of the same size over a TCP connection, and receives the
+// replies, without functions of the library.
 static void exchangeFramesWithoutLibrary(benchmark::State& state)
 {
     const Descriptor client = takeSocketAndDisableNagle(socket(AF_INET, SOCK_STREAM, 0));

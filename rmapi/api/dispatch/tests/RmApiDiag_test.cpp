@@ -78,7 +78,7 @@ TEST_F(RemoteDiagnostics, RunLoopbackUntilItIsCanceled)
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_CANCELED);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
 
-    // After the test, the port reaches its targets again.
+    // After the loopback test, the port reaches its targets again.
     _RM_DiagResultsFTR route{};
     const HBA_NAME target = getTargetWwpn(this->port(DIREZOV_G6), 0);
     ASSERT_EQ(RM_DiagRunFTR(host, port, target, &handle), RM_STATUS_OK);
@@ -103,7 +103,6 @@ TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
     expectSameRecordForBothHosts(RM_DiagGetWakeupParams, PELLIX);
     expectSameRecordForBothHosts(RM_DiagGetLoopMap, PELLIX);
 
-    // The beacons of both ports are on.
     constexpr uint16_t SECONDS = 600;
     EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
     EXPECT_EQ(RM_DiagBeaconV2(host, remoteWwpnOf(DIREZOV_G5), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
@@ -141,7 +140,7 @@ TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
     EXPECT_EQ(results.LinkDistance, 20u);
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);
 
-    // The port reaches its targets again.
+    // After the D-Port test, the port reaches its targets again.
     ASSERT_EQ(RM_DiagRunFTR(host, port, getTargetWwpn(this->port(DIREZOV_G6), 0), &handle), RM_STATUS_OK);
     EXPECT_EQ(waitForRemoteResults(port).DiagStatus, RM_DIAG_STATUS_OK);
 }

@@ -122,8 +122,8 @@ TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
     EXPECT_EQ(countDumpRequests(), 1u) << "the request must not be repeated";
 
     // The next dumps end with a timeout, too, but now the agent cannot list its dumps: it does not support the request,
-    // or refuses it without a status. Then it is sufficient that the adapter replies again. Each refusal consists of a
-    // reason, an explanation and a status code.
+    // or refuses it without a status. Then the dump counts as successful when the adapter replies again. Each refusal
+    // consists of a reason, an explanation and a status code.
     const std::string unknownRequest = " 1 0 0", refusalWithoutStatus = " ff 0 0";
     for (const std::string& refusal : {unknownRequest, refusalWithoutStatus}) {
         agent.sendOrder(std::string("refuse ") + opcodes::DUMP_FILE_NAMES + refusal);

@@ -40,14 +40,14 @@ TEST_F(FirmwareOnReadOnlyRoot, IsUsedWithoutCopyInRepository)
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), newFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.7");
 
-    // RM_DownloadFirmwareUNIX() also uses the file where it is.
+    // RM_DownloadFirmwareUNIX() also uses the original file, and not a copy in the repository.
     const std::string olderContent = image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.6");
     const std::string olderFile = folder.write("older firmware.grp", olderContent);
     EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port), olderFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.6");
 
-    // The file can also be sent to a remote host. There, it gets the name in `destination`, without the folder. Any
-    // name that no port of this host has can stand for a remote port.
+    // The file can also be sent to a remote host. There, it gets the name in `destination`, without the folder.
+    // REMOTE_PORT is an invented name: each name that no local port has counts as a remote port.
     constexpr HBA_NAME REMOTE_PORT{{0x10, 0, 2, 0xD0, 0xF0, 0x20}};
     const char *const source = olderFile.c_str(), *const destination = olderFile.c_str();
     EXPECT_EQ(RM_SendHBAFileA(agent->host(), REMOTE_PORT, source, destination), RM_STATUS_OK);

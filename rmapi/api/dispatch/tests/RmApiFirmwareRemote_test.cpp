@@ -12,8 +12,8 @@
 
 namespace {
 
-// With this refusal, an agent reports that it does not support a request. The numbers are the reason (1: unknown
-// request), an explanation and a status code, which this refusal does not use.
+// With this refusal, an agent reports that it does not support a request. The first number is the reason (1: unknown
+// request). The other two numbers, an explanation and a status code, are not used.
 const std::string UNKNOWN_REQUEST = "1 0 0";
 
 class RemoteFirmware : public FirmwareTest {
@@ -49,7 +49,8 @@ protected:
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcode));
     }
     // There are two requests for a download. The library first sends DOWNLOAD_AS_TEST, to which the agent replies at
-    // once. Older agents refuse this request. Then the library sends DOWNLOAD, whose reply arrives after the download.
+    // once. If the agent refuses this request, as older agents do, the library sends DOWNLOAD. The reply to DOWNLOAD
+    // arrives after the download.
     void makeAgentRefuseNewerRequest() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
@@ -217,7 +218,8 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD_AS_TEST), 0u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
-    // The restart of the adapter takes longer than the library waits for the reply to the download.
+    // The restart of the adapter takes longer than the library waits for the reply to the download. So the library
+    // reads the firmware version until it changes.
     const std::string laterPath =
         copyToRepositories("later.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");

@@ -14,7 +14,7 @@ protected:
 TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
 {
     // The download must end although the agent does not reply. The library gives up after about 6 minutes. Each request
-    // waits 30 s for its reply, so the library sends about 12 requests. It must never reach this limit.
+    // waits 30 s for its reply, so the library sends about 12 requests. It must always send fewer than REQUEST_LIMIT.
     constexpr size_t REQUEST_LIMIT = 30;
 
     // For a download without flags, the library sends DOWNLOAD_AS_TEST. This request returns at once. After that, the

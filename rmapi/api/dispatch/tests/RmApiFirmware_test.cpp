@@ -101,8 +101,9 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
     // The product data list the programs that the adapter accepts. If the adapter refuses to report them, the library
     // accepts the file. In the rows, the command that reads the product data fails in different ways.
     //
-    // If the command is not sent, only the verification fails. The download continues, because the adapter may have
-    // damaged firmware, which the download repairs. If the adapter is busy, both fail.
+    // If the driver library does not send the command, only the verification fails. The download continues, because the
+    // adapter may have damaged firmware, which the download repairs. If the adapter is busy, both the verification and
+    // the download fail.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;
@@ -137,8 +138,7 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 
 TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 {
-    // Another operation holds the port for 15 seconds. The verification waits at least a minute until the port is
-    // released.
+    // Another operation holds the port for 15 seconds. The verification must wait until the port is released.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
     AdapterLock otherOperation(sli3Port->board);
@@ -168,7 +168,8 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     // For a local port, there is nothing to send.
     EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(sli4Port), "none", "none"), RM_STATUS_OK);
 
-    // Now the first download succeeds: the library finds the copy in the repository by the name of the original file.
+    // Now the download to the local port succeeds: the library finds the copy in the repository by the name of the
+    // original file. A CIM host does not support downloads.
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
     EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -15,7 +15,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/ChildProcess.h"
 
-// Returns whether the library is started. Only then, the table of CIM hosts exists, and RM_GetCimCount() succeeds.
+// Returns whether the library is started. The table of CIM hosts exists only while the library is started, and
+// RM_GetCimCount() fails without this table.
 static bool isLibraryStarted()
 {
     uint32_t count;
@@ -117,7 +118,7 @@ TEST(FirstStart, StartsLibraryButReportsMissingHbaApi)
     });
     EXPECT_TRUE(starter.waitForSuccess());
 
-    // The HBA API is installed between two starts of the same process. The second start finds it.
+    // A process starts the library twice. Between the two starts, the HBA API is installed. The second start finds it.
     ASSERT_TRUE(replaceFile("/etc/hba.conf", "vendor /not/installed/yet.so\n"));
     ChildProcess installer([] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);

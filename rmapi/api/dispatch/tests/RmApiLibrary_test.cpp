@@ -22,8 +22,8 @@
 #include "simulation/testing/LivingThreads.h"
 #include "simulation/testing/TestFolder.h"
 
-// The linker replaces the library's call of RM_InitCimLookupTable() by this function (see CMakeLists.txt). So a test
-// can make this call fail.
+// The linker replaces the library's call of RM_InitCimLookupTable() by __wrap_RM_InitCimLookupTable() (see
+// CMakeLists.txt). So a test can make this call fail.
 static bool initCimLookupTableFails;
 extern "C" RM_STATUS __real_RM_InitCimLookupTable();
 extern "C" RM_STATUS __wrap_RM_InitCimLookupTable()

@@ -77,7 +77,7 @@ TEST_F(Names, ListsLocalPorts)
     EXPECT_EQ(RM_GetBoardNumber({{HOST_OUT_OF_BAND}}, UNKNOWN_PORT, &board), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(LRM_GetBoardNumber(UNKNOWN_PORT, &board), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // All board numbers. The first list is too small, and receives the number of ports.
+    // Read all board numbers. In the first call, `count` is too small, and receives the number of ports.
     uint32_t boards[64] = {}, count = 3;
     EXPECT_EQ(RM_GetAllLocalHBAInstances(&count, boards), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, PORT_COUNT);

@@ -66,7 +66,8 @@ TEST_F(Params, ReadsChangedFirmwareParams)
         {"FA-PWWN", 1, PARAM_AFTER_RESET, {{"FA-PWWN", 1}}},
         {"16G-FEC", 0, PARAM_AT_ONCE, {{"16G-FEC", 0}}},
         {"dynamic-dport", 1, PARAM_AT_ONCE, {{"DYNAMIC-DPORT", 1}}},
-        // CGN-MODE 3 enables congestion management with a medium reaction of the driver. Three parameters show this.
+        // CGN-MODE 3 enables congestion management, and lets the driver react at a medium level. Three parameters show
+        // this.
         {"CGN-MODE", 3, PARAM_AT_ONCE, {{"CGN-MODE", 1}, {"CGN-DRV-RESPONSE", 1}, {"CGN-ACR", 1}}},
         {"CGN-BS", 9, PARAM_AT_ONCE, {{"CGN-BS", 9}}},
         {"cgn-bw", 15, PARAM_AT_ONCE, {{"CGN-BW", 15}}},
@@ -95,7 +96,6 @@ TEST_F(Params, ReadsChangedDriverParams)
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["nodev-tmo"], 17);
     EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
 
-    // The global value is changed.
     EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "max-luns=0x100", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
               RM_STATUS_OK);
     EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["max-luns"], 0x100);
@@ -121,7 +121,7 @@ TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
     for (const auto getParams : {RM_GetDriverParams, RM_GetDriverParamsGlobal}) {
         SCOPED_TRACE(getParams == RM_GetDriverParams ? "RM_GetDriverParams" : "RM_GetDriverParamsGlobal");
 
-        // There is no list. The caller receives the number of parameters.
+        // Without a list, the caller receives only the number of parameters.
         uint32_t count = 0;
         EXPECT_EQ(getParams(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         const uint32_t paramCount = count;
@@ -185,7 +185,8 @@ TEST_F(Params, AreNotSupportedOnCimHosts)
     EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);
 
-    // Only this function succeeds for a CIM host. It reports that the support of bindings is unknown.
+    // Unlike the functions above, RM_GetBindingSupport() succeeds for a CIM host. It reports that the support of
+    // bindings is unknown.
     constexpr int32_t SUPPORT_IS_UNKNOWN = -1;
     int32_t support = 0;
     EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, BINDINGS_CONFIGURED, &support), RM_STATUS_OK);

@@ -68,7 +68,7 @@ TEST_F(RemotePortControl, ResetSucceedsEvenIfHostRefusesQueries)
         EXPECT_EQ(RM_ResetHBA(row.agent.host(), PORT), RM_STATUS_OK);
     }
 
-    // In addition, the reply to the reset is lost.
+    // Now the reply to the reset is lost, and RM_QueryHBA() is still refused. The reset must succeed nevertheless.
     secureAgent.carryOutWithoutReply(opcodes::RESET);
     EXPECT_EQ(RM_ResetHBA(secureAgent.host(), PORT), RM_STATUS_OK);
 }

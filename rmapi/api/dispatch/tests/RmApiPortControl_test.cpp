@@ -102,7 +102,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
             EXPECT_EQ(countRestarts(port), 0u);
         }
 
-        // A reset takes the port out of service. The port remains out of service after further resets.
+        // A reset takes the disabled port out of service. The port remains out of service after further resets.
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
         EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
@@ -227,8 +227,8 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
     EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(port->persistLinkDown, 0);
 
-    // The adapter of another port does not support the setting. The host cannot boot from this port, so that this is
-    // the only reason for the failure.
+    // The adapter of `otherPort` does not support the setting. The host cannot boot from `otherPort`, which would be
+    // another reason for a failure.
     sim::Port& otherPort = dataPort(DIREZOV_G5);
     setFeature(otherPort, FEATURE_PORTDISABLE, 0);
     EXPECT_EQ(setEnabled(otherPort, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -238,8 +238,8 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
     // The host can boot from the port, so the port cannot be disabled. The test tries this many times. Each time, a
-    // different call to the adapter fails. The library must never disable the port because it could not read the boot
-    // setting.
+    // different call to the adapter fails. Even if the library cannot read the boot setting, it must not disable the
+    // port.
     constexpr int GET_BOOT_CONFIG = 0x142;  // the configuration command that reads the boot setting
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
@@ -256,8 +256,9 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
             }
         };
-        // In the second round, the call also fails when the library repeats it. If the library makes the same call more
-        // than eight times, the test selects only some of these calls, to save time (maxSimilarCalls).
+        // In the second round (isLasting), the failing call also fails when the library repeats it. If the library
+        // makes the same call more than eight times, the test lets only some of these calls fail, to save time
+        // (maxSimilarCalls).
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
@@ -273,11 +274,11 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
     // The test disables and enables each port many times. Before each attempt, persistLinkDown of the simulated port
-    // gets the opposite setting: 1 if the port is to be enabled. Each time, a different call to the adapter fails. The
-    // check then repeats the change without a failure.
+    // gets the opposite setting: 1 if the port is to be enabled. Each time, a different call to the adapter fails.
+    // After that, the function `check` repeats the change without a failure.
     //
-    // If the library makes the same call more than eight times, the test selects only some of these calls, to save time
-    // (maxSimilarCalls).
+    // If the library makes the same call more than eight times, the test lets only some of these calls fail, to save
+    // time (maxSimilarCalls).
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {
@@ -338,7 +339,7 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
     setEnabled(port, DISABLE, activation);
     EXPECT_EQ(port->persistLinkDown, 0) << "the port must remain enabled, whatever the call returns";
 
-    // The driver cannot report either whether the host can boot from such a port.
+    // The driver also cannot report whether the host can boot from such a port.
     EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &canBoot), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 

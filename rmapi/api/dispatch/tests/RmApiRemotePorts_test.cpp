@@ -143,9 +143,9 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
     // The port is still disabled. Now the agent refuses to enable it, and this reply is lost, too. The library reads
-    // the state of the port. The first read reports the port as enabled, because the remote host cannot read the
-    // setting. The next reads show that the port is still disabled. So the library returns the result of the lost
-    // reply: a timeout.
+    // the state of the port. The remote host cannot read the setting for the first reply, and therefore reports the
+    // port as enabled. The next replies show that the port is still disabled. So the library returns the failure of the
+    // request to enable the port: a timeout.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -153,8 +153,8 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
 
 TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 {
-    // The agent never replies to requests that enable or disable a port. So the library must find out the activation
-    // from the state of the port.
+    // The agent never replies to requests that enable or disable a port. So the library must find out from the state of
+    // the port when the change takes effect (the activation).
     const auto setEnabledAndGetActivation = [&](int enable) {
         uint8_t activation = UNTOUCHED;
         EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), RM_STATUS_OK);
@@ -218,7 +218,7 @@ TEST_F(RemotePorts, AreQueriedAfterResetUntilTheyAreReady)
     agent.sendOrder("adapterctl link " + std::to_string(port(DIREZOV_G5)->board) + " unplugged");
     EXPECT_EQ(resetAndCountFurtherRequests(), QUERY + READ) << "a port without a link is ready, too";
 
-    // An unknown port does not restart. So the library sends no queries.
+    // An unknown port does not restart. So the library sends no further requests after the reset.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
     EXPECT_EQ(RM_ResetHBA(host, UNKNOWN_PORT), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);

@@ -1,4 +1,4 @@
-// Functions for the event logs, the ports and the virtual functions of local converged adapters.
+// The LRM_ calls for the event logs, ports and virtual functions of local converged adapters.
 #include <algorithm>
 
 #include "RmCna.h"

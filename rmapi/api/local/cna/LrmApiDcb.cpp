@@ -6,8 +6,8 @@
 #include "common/Log.h"
 #include "rmapi/cna/dcb/Dcb.h"
 
-// Calls `call`, unless the port reports that it does not support DCB. Then returns RM_STATUS_ERROR_NO_DCB. If this
-// cannot be checked, the function calls `call` nevertheless, so that the caller receives the status of `call`.
+// Returns RM_STATUS_ERROR_NO_DCB if the port reports that it does not support DCB. Otherwise calls `call`, even if the
+// support of DCB could not be checked: the caller then receives the status of `call`.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arguments)
 {
@@ -17,8 +17,8 @@ static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arg
     return call(port, arguments...);
 }
 
-// Like callIfDcbIsSupported(), for functions that write to the record that they receive. The caller's record is
-// constant, so `call` receives a copy of this record.
+// Like callIfDcbIsSupported(), but `call` expects a record that it can change. The caller's record is constant, so
+// `call` receives a copy of this record.
 template <typename Record>
 static RM_STATUS callWithRecordCopyIfDcbIsSupported(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port,
                                                     const Record* record)

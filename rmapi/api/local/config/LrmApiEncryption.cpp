@@ -9,7 +9,6 @@
         return CRM_##name arguments;              \
     }
 
-// Define an LRM_ function for each entry of the list. It calls the CRM_ function of the same name.
 RM_ENCRYPTION_CALLS(DEFINE_LRM_FUNCTION)
 DEFINE_LRM_FUNCTION(InitializeKeyManagerClient, ())  // not in the list, because it has no parameters
 

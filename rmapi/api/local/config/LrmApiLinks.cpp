@@ -38,7 +38,7 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     if (hasTwoTrunks)
         if (const RM_STATUS failed = findFirstLinkOfTrunk(port, firstLane))
             return failed;
-    *size = sizeof(RM_SFF_DATA);  // the size of the data of one lane, also after each call below
+    *size = sizeof(RM_SFF_DATA);  // the size of the data of one lane; the calls below set the same size
     RM_STATUS status = RM_STATUS_OK;
     bool hasReadAny = false;
     for (uint32_t lane = 0; lane < data->laneCount; ++lane) {

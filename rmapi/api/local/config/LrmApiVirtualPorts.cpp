@@ -1,7 +1,6 @@
 // Functions that create, delete and list virtual ports of local ports.
 #include "rmapi/config/vports/VirtualPorts.h"
 
-// Creates a virtual port (VP).
 RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return VPCreate(port, attributes, name);
@@ -19,13 +18,11 @@ RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     return VPAutoGenGetNext(port, wwpn, wwnn);
 }
 
-// Deletes a virtual port (VP).
 RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort)
 {
     return VPDelete(port, virtualPort);
 }
 
-// Lists the virtual ports (VP) of a port.
 RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
     return VPList(port, list);

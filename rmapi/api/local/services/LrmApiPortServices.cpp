@@ -64,7 +64,7 @@ RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFil
 
 RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
-    trace(TRACE_ENTRY, "LRM_GePriorityLevelList:");  // without the "t" of "Get", because the texts of the log must stay
+    trace(TRACE_ENTRY, "LRM_GePriorityLevelList:");  // "Ge" is wrong, but texts in the log must not change
     return CRM_GetPriorityLevelList(port, list);
 }
 

@@ -41,19 +41,16 @@ RM_STATUS CRM_UpdateTargetMode(HBA_NAME)
     return RM_STATUS_OK;  // nothing to do: ports do not support target mode on Linux
 }
 
-// Not supported on Linux.
 RM_STATUS CRM_GetQFPAPriorityList(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Not supported on Linux.
 RM_STATUS CRM_GetVMIDMapping(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Not supported on Linux.
 RM_STATUS CRM_UpdateVMIDMapping(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -25,7 +25,6 @@ namespace {
 
 // ---- Steps that all functions share
 
-// Converts a status of the driver library to an RM_STATUS.
 RM_STATUS convertDriverStatus(uint32_t driverStatus)
 {
     mapDhchapStatus(&driverStatus);  // replaces the status
@@ -94,7 +93,7 @@ public:
     int board() const { return m_board; }
     bool canSaveConfiguration() const { return !m_isOlderAdapter; }
 
-    // Returns RM_STATUS_OK if the port supports the called public function.
+    // Returns RM_STATUS_OK if the port supports the public function that has created this Request.
     RM_STATUS checkDhchapSupport(OnOlderAdapter onOlderAdapter) const
     {
         if (m_isOlderAdapter && onOlderAdapter == OnOlderAdapter::ReturnNotOffered)
@@ -150,7 +149,7 @@ public:
 
 private:
     // Acquires the semaphores of all ports of the adapter, and returns the result of work(). If a semaphore cannot be
-    // acquired, returns `lockFailure`, or the status of the semaphore if `lockFailure` is RM_STATUS_OK.
+    // acquired, returns `lockFailure`. But if `lockFailure` is RM_STATUS_OK, returns the status of the semaphore.
     template <typename Work>
     RM_STATUS runWithSemaphoresOfAllPorts(RM_STATUS lockFailure, Work work) const
     {
@@ -197,7 +196,6 @@ EntryList<DriverList> makeDriverList(uint32_t capacity)
     return list;
 }
 
-// Copies the names of the two ports to which an entry belongs.
 template <typename Record>
 void copyLocalAndRemotePortNames(Entry& to, const Record& from)
 {
@@ -435,8 +433,8 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 
 // ---- Secrets
 
-// Reads the secrets of a pair of ports. `flag` is an option of the driver, and normally 0. With any other value, this
-// function locks all ports of the adapter.
+// Reads the secrets with which the port and a remote entity authenticate each other. `flag` is normally 0. Only the
+// driver defines its other values. With any of them, this function locks all ports of the adapter.
 RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     if (!secrets)

@@ -47,7 +47,6 @@ RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int
 
 // ---- SCSI commands through a virtual port. Note that the GetVp functions expect `virtualPort` before `target`.
 
-// Sends the SCSI command INQUIRY through a virtual port.
 RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                             uint32_t size, void* sense, uint32_t senseSize)
 {

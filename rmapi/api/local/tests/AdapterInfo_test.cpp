@@ -37,7 +37,7 @@ static std::string formatPortInfo(const Info& info)
 namespace {
 
 constexpr uint16_t UNKNOWN = 0xFFFF;                // the PCI function or bus of a port that does not report it
-constexpr int CARD_WITH_TWO_ASICS = 14;             // board number of a port; only such a card has an adapter id
+constexpr int CARD_WITH_TWO_ASICS = 14;             // board number of its port; only such cards have an adapter id
 constexpr uint32_t MISSING_PORT = 200;              // no port of this host has this board number or index
 constexpr uint32_t REQUIRED_VALUE = 1;              // each caller must set the field word2 to this value
 constexpr bool OVERHEATED = true, RUNNING = false;  // arguments of sim::setTemperature()
@@ -72,7 +72,7 @@ protected:
     // requests the description of the new port.
     static RM_DiscoveredPort addToFabricOf(sim::Port& localPort, sim::Target newPort)
     {
-        constexpr uint32_t STORAGE_PORTS = 2;  // are already in the fabric, and have the indexes 0 and 1
+        constexpr uint32_t STORAGE_PORTS = 2;  // the ports already in the fabric have the indexes 0 and 1
         EXPECT_TRUE(sim::addTarget(localPort, newPort, {}));
         return {.adapterIndex = uint32_t(localPort->board), .word2 = REQUIRED_VALUE, .portIndex = STORAGE_PORTS};
     }
@@ -311,7 +311,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
     constexpr uint32_t UNKNOWN_TYPE = 5;
     const struct {
         const char* protocol;
-        uint32_t functionType;   // the value of this attribute
+        uint32_t functionType;   // the value of the attribute FunctionType
         uint32_t flags;          // of a port of this host
         uint32_t flagsInFabric;  // of a port that was found in the fabric
     } rows[] = {
@@ -328,7 +328,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         SCOPED_TRACE(row.protocol);
         constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
         constexpr uint32_t FAMILY = 0x0710, STATE = 6, PHYSICAL_STATE = 2, PHYSICAL_PORT = 7;
-        constexpr uint32_t IGNORED_BITS = 0x10000;  // the description contains only the lower 16 bits of this attribute
+        constexpr uint32_t IGNORED_BITS = 0x10000;  // info.physicalPort receives only the lower 16 bits
         const bool isConverged = row.flags & FUNCTION_CNA;
         const bool hasWwnn = row.functionType == FUNCTION_TYPE_FCOE || !isConverged;
         alignas(4) uint8_t bytes[256];
@@ -358,7 +358,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | FAMILY);
         EXPECT_EQ(info.physicalPort, PHYSICAL_PORT);
 
-        // The block does not contain these attributes, so the description contains the values for "unknown".
+        // The test has not written the attributes for these members, so they contain the values for "unknown".
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
@@ -533,7 +533,7 @@ TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
     // two other ports of this host: with a symbolic name in the first fabric, and without one in the second.
     sim::Port& testedPort = this->port(ZEVUDE);
 
-    // The HBA API reports a symbolic name with "VPort".
+    // The HBA API reports a symbolic name with "VPort". So the port counts as virtual, and is not described.
     const RM_DiscoveredPort named =
         addToFabricOf(this->port(DIREZOV_G6), describeForFabric(testedPort, "Dovove KZ35002 VPort-1"));
     EXPECT_EQ(tryToDescribe(named), RM_STATUS_ERROR_NOT_DOVOVE_PORT);

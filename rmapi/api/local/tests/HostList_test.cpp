@@ -197,7 +197,7 @@ TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
         _exit(0);
     }
     while (wait(nullptr) > 0) {
-        // Wait for the next process.
+        // wait() returns -1 when all child processes have ended.
     }
 
     // The list has a line for each host, and nothing else. The order of the lines depends on the processes.

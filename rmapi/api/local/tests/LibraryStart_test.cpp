@@ -156,8 +156,9 @@ protected:
         HBA_FreeLibrary();
     }
 
-    // Calls many functions of the library, which this process has just started. They run in a child process, so that
-    // this process can start the library again.
+    // Calls many functions of the library, which this process has just started. The calls run in a child process. So
+    // they do not change the state of this process, which must be able to start the library again as if for the first
+    // time.
     Results collectResults()
     {
         EXPECT_TRUE(runInOtherProcess([&] {
@@ -270,7 +271,7 @@ protected:
     }
 
 private:
-    // All tests of one kind of adapter share the results after a start without failures.
+    // The results of collectResults() after a start without failures. All tests of one kind of adapter share them.
     static inline std::map<uint16_t, Results> resultsOfKinds;
     Results& resultsWithoutFailures = resultsOfKinds[GetParam()];
     static constexpr char RESULTS_FILE[] = "/tmp/results";

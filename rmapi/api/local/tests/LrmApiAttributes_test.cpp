@@ -21,8 +21,8 @@ class LocalAttributes : public StartedAdapterTest {
 protected:
     using Read = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-    // Reads an attribute block into m_bytes, which counts as a buffer of the given capacity. The size of the block is
-    // then in m_size.
+    // Reads an attribute block into m_bytes. `read` receives `capacity` as the size of this buffer. After the call,
+    // m_size contains the size of the block.
     RM_STATUS readBlock(Read read, HBA_NAME port, uint32_t capacity = sizeof m_bytes, HBA_NAME host = LOCAL_HOST)
     {
         m_size = capacity;
@@ -232,8 +232,8 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         EXPECT_EQ(set(REMOTE_HOST, PORT_OF_ANOTHER_HOST, block), RM_STATUS_OK);
     }
 
-    // These functions have no parameter for the host, and are not supported. They are only for remote ports. So they
-    // refuse the name of a local port like an invalid name.
+    // These functions have no parameter for the host, and are not supported for any port. For a local port, they return
+    // the same status as for an invalid name.
     for (const auto getWithoutHost : {RM_GetHBAAttributes2, RM_GetPortAttributes2, RM_GetPortStatistics2}) {
         EXPECT_EQ(getWithoutHost(port, block, &m_size), RM_STATUS_ERROR_INVALID_WWN);
         EXPECT_EQ(getWithoutHost(PORT_OF_ANOTHER_HOST, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -49,7 +49,8 @@ protected:
 
 }  // namespace
 
-// testWithKills() checks that the port is in service after each kill, and that the operation can then be repeated.
+// testWithKills() kills a process while it carries out an operation. After each kill, it checks that the port is in
+// service, and that the operation can be repeated.
 
 TEST_F(KilledChange, ResetLeavesPortInService)
 {
@@ -128,7 +129,8 @@ TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
         });
         EXPECT_TRUE(first.waitForSuccess());
 
-        // The next process acquires the port. Now the port must be in service in any case.
+        // The next process acquires the port. Now the port must be in service, even if the first process could not
+        // reset the adapter.
         sim::removeAllFaults();
         ChildProcess next([&] {
             RM_InitLib();

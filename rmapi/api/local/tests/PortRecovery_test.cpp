@@ -175,8 +175,8 @@ TEST_F(PortRecovery, IsNotNecessaryIfPortIsAlreadyBackInService)
     EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(port->board); }).waitForSuccess());
     ASSERT_TRUE(isInService(port));
 
-    // The next holder finds the mark, but it must not end the loopback test again. callCount() returns only the calls
-    // of the next holder (see runNextHolder()).
+    // The next process that acquires the port finds the mark, but it must not end the loopback test again. callCount()
+    // returns only the calls of this process (see runNextHolder()).
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
@@ -188,8 +188,8 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
     killDuring(port(PELLIX), runSelfTest, {.command = RUN_SELF_TEST});
     killDuring(port(DIREZOV_G6), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
-    // The next holder fails to end these states, and must not reset the ports. KDL_SetDumpEnv() returns the new state
-    // of the adapter, which is not online.
+    // The next process that acquires these ports fails to end these states, and must not reset the ports.
+    // KDL_SetDumpEnv() returns the new state of the adapter, which is not online.
     sim::injectFault({.call = "KDL_SetDumpEnv", .times = sim::ALL_CALLS, .result = KDL_ENV_WARM_START});
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     for (const uint16_t kind : {PELLIX, DIREZOV_G6}) {
@@ -200,8 +200,8 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
         EXPECT_EQ(sim::callCount(port(kind)->board, "KDL_ResetAdapter"), 0u);
     }
 
-    // A third adapter cannot leave exclusive access, because SetBrdEnv(), which changes its state, fails.
-    // The next holder makes only one attempt, because each attempt can take a long time.
+    // A third adapter cannot leave exclusive access, because SetBrdEnv(), which changes its state, fails. The next
+    // process that acquires the port makes only one attempt, because each attempt can take a long time.
     sim::Port& port = this->port(TAMREL);
     sim::setAdapterState(port, sim::AdapterState::Offline);
     setMarks(port, IN_EXCLUSIVE_ACCESS);
@@ -209,9 +209,9 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 1u);
 
-    // The killed process had to reset this adapter (RESET_DUE). Only in this case, the next holder resets the adapter.
-    // But the reset fails. The next holder makes only one attempt, which consists of two calls: one takes the adapter
-    // offline, and the other brings it online.
+    // The mark RESET_DUE says that a killed process had to reset this adapter. Only in this case, the next process that
+    // acquires the port resets the adapter. But the reset fails. The process makes only one attempt, which consists of
+    // two calls: one takes the adapter offline, and the other brings it online.
     sim::removeAllFaults();
     sim::setAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
@@ -243,8 +243,8 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
     // The adapter of this test has no FCoE chip, so a process cannot leave it with the mark IN_CHIP_MAINTENANCE.
     constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
-    // The marks of a port say what the killed process was doing. Each case sets the marks and the state of the port,
-    // and then runs the next holder.
+    // The marks of a port say what the killed process was doing. Each case sets the marks and the state of the port.
+    // Then another process acquires the port.
     const struct {
         const char* title;
         uint8_t marks;
@@ -252,7 +252,7 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
         sim::LinkState link = Down;
         sim::AdapterState adapter = Online;
         sim::Fault fault = NO_FAULT;
-        uint32_t resetCount = 0;  // how many times the next holder must reset the port
+        uint32_t resetCount = 0;  // how many times the next process must reset the port
     } cases[] = {
         {.title = "link test", .marks = IN_LINK_TEST, .resetCount = 1},
         {.title = "pending reset", .marks = RESET_DUE, .resetCount = 1},
@@ -290,13 +290,13 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
         sim::removeAllFaults();
         EXPECT_EQ(sim::callCount(port->board, "KDL_ResetAdapter"), row.resetCount);
         EXPECT_EQ(readMarks(port), row.remainingMarks);
-        simulatedAdapters().restoreInitialState();  // restores the original state of the port
+        simulatedAdapters().restoreInitialState();
     }
 }
 
 TEST_F(PortRecovery, DoesNotBeginWhileAnotherProcessTestsTheLink)
 {
-    // The port has the mark of a link test.
+    // This mark says that a process has started a link test.
     const sim::Port& port = this->port(DIREZOV_G6);
     setMarks(port, IN_LINK_TEST);
     setLinkDown(port);
@@ -311,8 +311,8 @@ TEST_F(PortRecovery, DoesNotBeginWhileAnotherProcessTestsTheLink)
         EXPECT_EQ(sim::callCount(port->board), 0u);
     }
 
-    // The lock is released, but the port still has the mark, as if the process had been killed. The next holder brings
-    // the port back.
+    // The lock is released, but the port still has the mark, as if the process had been killed. The next process that
+    // acquires the port brings it back.
     runNextHolder(port);
     EXPECT_TRUE(isInService(port));
 }
@@ -324,7 +324,7 @@ TEST_F(PortRecovery, MakesSecondAttemptAfterTenSeconds)
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
     // The first attempt to end the loopback mode fails. The next process acquires the port again and again, until the
-    // library makes a second attempt. This must take at least 10 seconds.
+    // library makes a second attempt. The library must wait at least 10 seconds before this attempt.
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
     ChildProcess next([&] {

@@ -72,7 +72,7 @@ static const Tags PCI_FUNCTION = {VendorId,          NumberOfPorts, DeviceId,   
 static const Tags NETWORK_BOOT = {NicHbaAttr592, NicHbaAttr593, BootBiosState};
 static const Tags CONTROLLER = {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570};
 
-// These groups are in the attribute block of a port, which buildPortAttributes() builds.
+// These attributes and groups are in the attribute block of a port, which buildPortAttributes() builds.
 constexpr uint16_t MAX_MTU = CnaPortAttr784, PERMANENT_MAC_ADDRESS = CnaPortText804;
 constexpr uint16_t ISCSI_LDTO = CnaPortAttr785, ISCSI_DEFAULT_ETO = CnaPortAttr786,
                    ISCSI_MAX_CDB_LENGTH = CnaPortAttr801;
@@ -208,8 +208,8 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 {
     // The attributes come from two sources: from the management service, and from the Fibre Channel driver.
-    // OemIndicator and HBATemperature come from both sources, so the block contains them twice. CnaHbaAttr559 and
-    // CnaHbaAttr595 are two numbers of the physical port.
+    // OemIndicator and HBATemperature come from both sources, so the block contains them twice. CnaHbaAttr559 is the
+    // name of the physical port, and CnaHbaAttr595 is its number.
     const Tags fromService = joinTags({MODEL_AND_FIRMWARE,
                                        {IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion},
                                        BOOT_IMAGES,
@@ -224,7 +224,8 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
         {{HostName, NodeWWN, Manufacturer, NodeSymbolicName, DriverVersion, DriverName}, fromService, fromDriver});
     EXPECT_EQ(toNames(buildBlock(fcoe, buildHbaAttributes).tags()), toNames(adapterTags));
 
-    // Programs use the first value of an attribute. For OemIndicator, this must be the value of the management service.
+    // The block contains OemIndicator twice. Programs use the first value, which must be that of the management
+    // service.
     constexpr int32_t ANY_VALUE = 597;
     findConvergedAdapter(fcoe)->m_OemIndicator = ANY_VALUE;
     EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(OemIndicator), uint64_t(ANY_VALUE));
@@ -323,8 +324,8 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
             EXPECT_TRUE(hasRead("ActiveFirmwareVersion"));
             EXPECT_TRUE(hasRead("PhysicalLinkStatus"));
 
-            // The second call for the same function follows at once. Only the builder of the block for discovery reads
-            // the state of the link again. The other builders use the last known state for some time.
+            // The same block is built again at once. Only buildDiscoveryAttributes() reads the state of the link again.
+            // The other functions use the last known state for some time.
             service.clearCalls();
             buildBlock(name, builder);
             EXPECT_EQ(hasRead("PhysicalLinkStatus"), builder == buildDiscoveryAttributes);
@@ -333,9 +334,8 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
-    // This program replaces some functions of the library. `host` contains what these functions return.
-    // These features show the kind of a port. If one of them cannot be read, the statistics cannot be built, because
-    // they depend on the kind. The other builders treat such a feature as missing.
+    // These three features show the kind of a port. If one of them cannot be read, the statistics cannot be built,
+    // because they depend on the kind. The other builders treat such a feature as missing.
     for (const uint32_t feature : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
         SCOPED_TRACE("unreadable feature " + std::to_string(feature));
         host.unreadableFeature = feature;
@@ -350,7 +350,7 @@ TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 
 TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 {
-    // A setting keeps the link of this port down after the next restart. The port can be disabled, so its state shows
+    // A setting keeps the link of this port down after the next restart. If a port can be disabled, its state shows
     // this setting.
     sim::Port& port = this->port(PELLIX);
     port->persistLinkDown = true;
@@ -360,7 +360,7 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
     getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
     EXPECT_EQ(buildBlock(wwpnOf(port), buildPortAttributes).number(PortState), HBA_PORTSTATE_ONLINE);
 
-    // For an FCoE function, the library does not even read the setting.
+    // For an FCoE function, the library does not even read persistLinkDown.
     this->port(DIREZOV_FCOE)->persistLinkDown = true;
     uint32_t state = HBA_PORTSTATE_ONLINE;
     EXPECT_EQ(updateFCPortState(fcoe, &state), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -398,8 +398,8 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
         {SRIOV_NIC, SriovState, ENABLE, "SRIOVState=Enabled"},
         {SRIOV_NIC, VepaState, ENABLE, "VEPAState=Enabled"},
         {SRIOV_NIC, VepaState, DISABLE, "VEPAState=Disabled"},
-        // This program replaces the function of the library that changes this setting. The new function stores the
-        // value in host.bootBios.
+        // CRM_iSCSI_SetBootBiosEnabled() changes this setting. This test program replaces the function by another one,
+        // which stores the value in host.bootBios.
         {ISCSI_FUNCTION, IscsiBootBiosState, ENABLE, ""}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "tag " << row.tag << ", value " << row.value);
@@ -483,7 +483,7 @@ TEST_F(ConvergedBlocks, BandwidthsAreTextsWithUnits)
 TEST_F(ConvergedBlocks, BlockHasNoMacAddressIfItsTextIsWrong)
 {
     // All calls to the management service fail. So the library cannot read the address again, and uses the text that
-    // the test stores in its data.
+    // the test stores in m_MACAddress.
     service.injectFault({});
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
         findConvergedFunction(THIRD_NIC)->m_MACAddress = text;

@@ -176,7 +176,7 @@ TEST_F(Console, ListsTheTagsOfNodes)
                                                                    "Channels:\n"
                                                                    " Instance=0, Tag="));
 
-    // Each of the other lists begins with its title and the tag of its first node.
+    // Each of these lists begins with its title and the tag of its first node.
     const struct {
         uint32_t command;
         std::string path, title, firstNode;

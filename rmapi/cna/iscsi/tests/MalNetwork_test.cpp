@@ -39,7 +39,7 @@ MAL_TcpIpConfig parseConfig(std::string_view text)
     for (const auto& [name, value] : parseSettings(text)) {
         void* member = members.at(name);
         // inet_pton() stores the bytes of the address in the member, and returns 0 if the text is not an address. The
-        // type MAL_Ipv6Address begins with these bytes.
+        // member can also be an MAL_Ipv6Address, because this type begins with the bytes of the address.
         const bool isIpv4Stored = inet_pton(AF_INET, value.c_str(), member);
         const bool isAddressStored = isIpv4Stored || inet_pton(AF_INET6, value.c_str(), member);
         if (!isAddressStored)
@@ -72,7 +72,8 @@ protected:
 
 TEST_F(MalNetwork, ReadsTheAddresses)
 {
-    // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated function.
+    // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated iSCSI
+    // function.
     auto config = createRecordFilledWith0x55<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     constexpr char NODE_ITSELF[] = "";
@@ -87,7 +88,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     EXPECT_EQ(config.Priority, 4);
     EXPECT_EQ(config.DHCPEnabled, 0);
 
-    // Without IPv6, the IPv6 members of the record are not changed, so they still contain 0x55.
+    // Without IPv6, the IPv6 addresses in the record are not changed, so they still contain 0x55.
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
     config = createRecordFilledWith0x55<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
@@ -175,8 +176,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .requests = "ConfigureVLAN(0,6)",
          .after = "Priority=6"},
 
-        // After a change of the VLAN, the function needs a new address from the DHCP server. So the library disables
-        // DHCP, and enables it again. This is not necessary if the caller also changes DHCP.
+        // After a change of the VLAN, the iSCSI function needs a new address from the DHCP server. So the library
+        // disables DHCP, and enables it again. This is not necessary if the caller also changes DHCP.
         {.title = "disable the VLAN with DHCP",
          .before = "DHCPEnabled=True",
          .change = "vlan=0 id=30",
@@ -304,8 +305,8 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
     EXPECT_EQ(formatIpv4Address(table[1].IPAddress), "192.168.20.7");
     EXPECT_EQ(formatMacAddress(table[1].MACAddress), "06-dd-00-00-00-07");
 
-    // Add more entries than the buffer has space for. The service cannot find one of them, so the library cannot read
-    // the table, and `count` keeps its value.
+    // Add more entries than the buffer has space for, and hide one of them. Then the library cannot read the table, and
+    // `count` keeps its value.
     for (int i = 0; i < 70; ++i)
         service::addArpEntry(tcpIp(), "10.0.0." + std::to_string(i), "06-00-00-00-00-01");
     hideNameFromClients("ARPTableEntry9");
@@ -320,8 +321,8 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 
 TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 {
-    // A route needs a gateway, and can be added only once. `route` has a gateway. The simulated function already has
-    // another route.
+    // A route needs a gateway, and can be added only once. `route` has a gateway. The simulated iSCSI function already
+    // has another route.
     const MAL_RouteEntry noGateway = {.Destination = {10, 50, 0, 0}, .SubnetMask = {255, 255, 0, 0}};
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &noGateway), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &route), RM_STATUS_OK);
@@ -399,8 +400,9 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
              return changeSettings(
                  "id=30 dhcp=0 gateway=192.168.20.9 address=192.168.20.6 ipv6=1 gateway6=fd20::2 second6=fd22::9");
          }},
-        // After DHCP has been enabled, the last status says whether the function has received an address. If this
-        // status cannot be read, the library assumes that it has.
+        // After the library has enabled DHCP, it reads the status that the service has recorded. This status says
+        // whether the iSCSI function has received an address. If it cannot be read, the library assumes that there is
+        // an address.
         {.name = "deleted settings",
          .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
          .tolerated = {READ_LAST_STATUS}},

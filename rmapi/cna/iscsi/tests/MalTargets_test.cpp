@@ -21,7 +21,7 @@ constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
                                         .InitiatorSecret = "initiator-secret",
                                         .TargetCHAPName = "vault",
                                         .TargetSecret = "vault-secret"};
-constexpr char NODE_ITSELF[] = "";  // for listUnreadProperties(), which receives the paths of nodes below a node
+constexpr char NODE_ITSELF[] = "";  // the path from a node to itself, for listUnreadProperties()
 constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = MAL_NOT_GIVEN, .value = MAL_NOT_GIVEN};
 
 // The status of an operation, and the writes and actions that the service received, for example "ETO=30".
@@ -60,7 +60,7 @@ TEST_F(MalTargets, ReadsTheIscsiFunctionAndItsStatisticsAndDisablesItsBootBios)
     EXPECT_EQ(all.vnic.vNICEnabled, 0);
     EXPECT_EQ(loadLe<uint16_t>(all.pciConfig + DEVICE_ID), 0x712);
 
-    // If the service reports "N/A", the value is -1. The call also succeeds if the function has no node "Network".
+    // If the service reports "N/A", the value is -1. The properties can also be read without the node "Network".
     service.at(ISCSI).set("DefaultETO", "N/A");
     service.at(ISCSI).set("LDTO", "n/a");
     hideNameFromClients("Network");
@@ -68,7 +68,6 @@ TEST_F(MalTargets, ReadsTheIscsiFunctionAndItsStatisticsAndDisablesItsBootBios)
     EXPECT_EQ(all.DefaultETO, -1);
     EXPECT_EQ(all.LDTO, -1);
 
-    // Read the statistics.
     MAL_IscsiStatistics statistics{};
     ASSERT_EQ(MAL_GetiSCSIStatistics(physical, &statistics), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{}) << "all properties must be read";
@@ -205,7 +204,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     EXPECT_EQ(portals[1].flags, MAL_IPV6);
 
     // Delete the old portal, which has an IPv4 address. It cannot be deleted again, and only the new portal remains.
-    // The service stores the short form of its address, VAULT_IPV6.
+    // The service stores the short form of the new portal's IPv6 address.
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, discoveryPortal), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, discoveryPortal), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(node("Discovery").childrenOfType("SendTargetPortal").front()->text("IpAddress"), "fd20::70");
@@ -435,8 +434,8 @@ TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
 TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
 {
     // Runs each change several times. Each time, a different call to the management service fails. The change must
-    // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
-    // stands for MAL_get_last_status().
+    // report this failure. It may only succeed if the failed call is in the list `tolerated` of this change. In these
+    // lists, "status " is the call MAL_get_last_status().
     const MAL_InitiatorName name = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
     const MAL_LoginOptions options = {
         .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};
@@ -460,7 +459,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         {"discover targets", [&] { return MAL_DiscoverTargets(discoveryPortal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
         {"add target", [&] { return MAL_AddTarget(initiator, &newTarget); }},
-        // If the last status cannot be read, the target has been deleted nevertheless.
+        // After the deletion, MAL_get_last_status() reads its result. The target is deleted even if this call fails.
         {.name = "delete target",
          .operation = [&] { return MAL_DelTarget(initiator, archive); },
          .tolerated = {"status "}},

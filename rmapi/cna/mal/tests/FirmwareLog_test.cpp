@@ -55,7 +55,6 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
     logging.set("ExtFATModule7/ExtFATMode1/PortMask", "0x1e");
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
 
-    // Read the configuration of the simulated adapter.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(all.MaxLogEntries, 2048u);
     EXPECT_EQ(all.LogEntrySize, 96u);
@@ -157,8 +156,8 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
     // The last four parameters select the destinations. At least one of them must not be 0. The service receives "Yes"
-    // for each parameter that is not 0. The level -1 is the same for the service. LEVEL_OFF has an action of its own,
-    // which needs no level.
+    // for each parameter that is not 0. The library passes the level -1 to the service without a conversion. LEVEL_OFF
+    // has an action of its own, which needs no level.
     constexpr int32_t ANY_LEVEL = 5;
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, ANY_LEVEL, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);

@@ -141,8 +141,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, 7), Result(RM_STATUS_OK, "SetPortSpeed(1Gb,Force,7)"));
 
     // The action fails, and the service records one of its own codes. The library converts each code to a status (see
-    // SPEED_FAILURES in MalPort.cpp). Only code 240 is not a failure. Code 0 is not in this table, so the failed action
-    // remains a failure.
+    // SPEED_FAILURES in MalPort.cpp). Only code 240 counts as a success. SPEED_FAILURES does not contain code 0, so the
+    // failed action remains a failure.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -162,7 +162,7 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     }
 
     // The port still has the valid settings from above: 1 Gbit/s, without negotiation, and a cable with a length of 7.
-    // The later actions have all failed, also the one with code 240.
+    // The failed actions have not changed them.
     MalPhySpeedSettings settings{};
     ASSERT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_OK);
     EXPECT_STREQ(settings.ConfiguredSpeed, "1Gb");
@@ -300,8 +300,9 @@ TEST_F(MalChanges, RunsActionsByPath)
         std::vector<const char*> parameters;
         Result expected;
     } cases[] = {
-        // Names can have upper or lower case. The name and the value are the first two texts between the signs "=", so
-        // "MODE==Force" is accepted, and the "4" is ignored.
+        // Names can have upper or lower case. The library splits each parameter at the signs "=", and ignores empty
+        // parts. The first part is the name, and the second part is the value. The library ignores all other parts,
+        // such as the "4" below.
         {"three parameters",
          {"cablelength=3=4", "MODE==Force", "Speed=1Gb"},
          {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},

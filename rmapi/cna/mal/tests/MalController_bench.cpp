@@ -1,5 +1,5 @@
 // Measures how long it takes to read the properties of a controller: with MAL_GetBCProperties(), and with direct calls
-// for the same properties. The difference is the cost of MalRows.h.
+// for the same properties. The difference is the time that the functions of MalRows.h need.
 #include "rmapi/cna/mal/MalController.h"
 
 #include <benchmark/benchmark.h>

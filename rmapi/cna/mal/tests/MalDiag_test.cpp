@@ -100,8 +100,9 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
-    // Run a test without a limit for its cycles in a second thread. The first action enters the loopback mode. It
-    // fails, so the first chunk does not run, but the test continues. Wait until it has started four further chunks.
+    // In a second thread, run a test that has no limit for its cycles. The library runs the cycles in chunks. The first
+    // chunk fails, because the port cannot enter the loopback mode, but the test continues. Wait until it has started
+    // four further chunks.
     constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
     failNextAction(service::FAILED);
@@ -147,7 +148,6 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
 
 TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
 {
-    // The self-test of the port passes.
     constexpr uint32_t PASSED = 0, FAILED = 1, NO_RESULT = 9;
     uint32_t result = NO_RESULT;
     EXPECT_EQ(RunMDIOSelfTest(twistedPairPort, &result), RM_STATUS_OK);

@@ -58,7 +58,7 @@ TEST(MalPhy, ReadsAttributes)
     for (const auto& row : members)
         EXPECT_EQ(row.value, row.expected) << row.member;
 
-    // The member `status` consists of bit fields.
+    // Also check single bit fields of the member `status`.
     EXPECT_EQ(all.status.EstimatedLength, 42u);
     EXPECT_EQ(all.status.LinkSpeed1, 1u);
     EXPECT_EQ(all.status.Advert10GBaseT, 1u);
@@ -66,7 +66,7 @@ TEST(MalPhy, ReadsAttributes)
     EXPECT_EQ(all.status.XAUILinkState, 1u);
     EXPECT_EQ(all.status.LinkState, 1u);
 
-    // All calls for the named property fail. The function ignores this for NVPValue, but not for PhyLinkDownReason.
+    // MAL_10GBaseT_GetAttributes() succeeds without the property NVPValue, but not without PhyLinkDownReason.
     service.injectFault({.name = "NVPValue"});
     EXPECT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), RM_STATUS_OK);
     service.injectFault({.name = "PhyLinkDownReason"});
@@ -77,7 +77,6 @@ TEST(MalPhy, ReadsAndClearsCounters)
 {
     TestService service;
     const int32_t port = service.tag(TWISTED_PAIR_PORT);
-    // Returns three counters of the simulated port.
     const auto readCounters = [&] {
         constexpr uint32_t INITIAL_VALUE = 7;
         Mal10GBaseTStatistics all = {.MDI10GLinkupTimeCounter = INITIAL_VALUE};
@@ -91,7 +90,8 @@ TEST(MalPhy, ReadsAndClearsCounters)
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
     EXPECT_EQ(readCounters(), (std::vector<uint64_t>{14, 9, 5000000022}));
 
-    // If this report cannot be read, the library tries to clear the counters, and succeeds.
+    // If the property IsClearCountersSupported cannot be read, the library sends the request to clear the counters. The
+    // simulated firmware then clears them.
     service.injectFault({.name = "IsClearCountersSupported"});
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), RM_STATUS_OK);
     EXPECT_EQ(readCounters(), (std::vector<uint64_t>{0, 0, 0}));

@@ -10,8 +10,8 @@
 using namespace converged;
 using MalReads = MalOperations;
 
-static constexpr char NODE_ITSELF[] = "";  // for listUnreadProperties(), which receives the paths of nodes below a node
-static const std::string ONLY_ONES = "ff-ff-ff-ff-ff-ff";  // a MAC address that cannot be read
+static constexpr char NODE_ITSELF[] = "";                  // the path from a node to itself, for listUnreadProperties()
+static const std::string ONLY_ONES = "ff-ff-ff-ff-ff-ff";  // the library returns this if it cannot read a MAC address
 
 TEST_F(MalReads, ReadsAllPropertiesOfAController)
 {
@@ -30,7 +30,6 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     const std::vector<sim::Call> calls = service.calls();
     EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "a request was sent twice";
 
-    // The members have received the values of their properties.
     EXPECT_STREQ(all.SerialNumber, "KZ50217001");
     EXPECT_STREQ(all.NCSIVersion, "1.0.1");
     EXPECT_EQ(all.PXEBIOSVersion, std::string(MAX_VERSION_LENGTH, 'v'));
@@ -39,7 +38,6 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     EXPECT_EQ(all.MaxSupportedController, 16);
     EXPECT_EQ(all.FATDataValid, MAL_ENABLED);
 
-    // One controller of this host is dead.
     EXPECT_TRUE(MAL_isControllerAlive(tag(OLDER_ADAPTER)));
     EXPECT_FALSE(MAL_isControllerAlive(tag(DEAD_ADAPTER)));
 }
@@ -114,12 +112,11 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     auto all = createRecordFilledWith0x55<MAL_NicPhysicalProperties>();
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
-    // Each property of the function has been read.
+    // The library must have read each property of the NIC function.
     EXPECT_EQ(listUnreadProperties(service.at(NIC),
                                    {NODE_ITSELF, "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
               Names{});
 
-    // The members have received the values of their properties.
     EXPECT_STREQ(all.IfName, "backup-network0");
     EXPECT_EQ(formatMacAddress(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
     EXPECT_EQ(formatMacAddress(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
@@ -153,8 +150,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
     // Five properties are missing, and the adapter is busy when the library reads the name of the interface. The call
     // succeeds nevertheless, because MAL_GetNicPhysicalProperties() reads as much as possible and never reports a
-    // failure. Some members that the library reads together with these properties, or after them, also have default
-    // values.
+    // failure. After some of these failures, the library also gives default values to other members.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideNameFromClients(name);
     makePropertyBusy("IfName");
@@ -319,8 +315,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     constexpr HBA_NAME UNKNOWN_ADDRESS = {{6, 0xBB, 0, 0, 0, 3}}, FIRST_ADDRESS = {{6, 0xBB, 0, 0, 0, 1}},
                        LAST_ADDRESS = {{6, 0xBB, 0, 0, 0, 5}};
 
-    // The list has space for two addresses, so the first call fails. It stores the required number of entries, which
-    // the second call uses.
+    // The first word of the list says that it has space for only two addresses, so the first call fails. The call
+    // replaces this word by the required number of entries, so the second call succeeds.
     constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;  // three addresses have 18 bytes
     uint32_t memory[COUNT_WORDS + WORDS_OF_THREE_ADDRESSES] = {2};
     auto* list = reinterpret_cast<MalSriovVfList*>(memory);

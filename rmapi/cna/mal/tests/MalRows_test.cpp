@@ -44,11 +44,11 @@ TEST_F(MalRows, EachMalEnumerateFunctionListsAllNodesOfOneType)
         return names;
     };
 
-    // The controllers. The function that lists them has no parent as its first parameter.
+    // MAL_EnumerateBandcores() does not need the tag of a parent node, unlike the other functions. listNames() always
+    // passes this tag, so listControllers() ignores it.
     const auto listControllers = [](int32_t, auto... arguments) { return MAL_EnumerateBandcores(arguments...); };
     EXPECT_EQ(listNames(listControllers, ""), "Bandcore1 Bandcore3 Bandcore4 ");
 
-    // Ports and functions
     EXPECT_EQ(listNames(MAL_EnumerateHbas, OLDER_ADAPTER, MAL_PORT_CONFIGURATIONS),
               "PortDiscoveryAndConfiguration0 PortDiscoveryAndConfiguration2 ");
     EXPECT_EQ(listNames(MAL_EnumerateHbas, OLDER_ADAPTER, MAL_NIC_FUNCTIONS),
@@ -56,7 +56,6 @@ TEST_F(MalRows, EachMalEnumerateFunctionListsAllNodesOfOneType)
     EXPECT_EQ(listNames(MAL_EnumerateHbas, OLDER_ADAPTER, MAL_ISCSI_FUNCTIONS), "iSCSIPhysicalHBA3 ");
     EXPECT_EQ(listNames(MAL_EnumerateHbas, ISCSI, MAL_LOGICAL), "LogicalHBA0 ");
 
-    // Targets and their parts
     const std::string target = std::string(INITIATOR) + "/Target2";
     EXPECT_EQ(listNames(MAL_EnumerateTargets, INITIATOR), "Target2 Target5 ");
     EXPECT_EQ(listNames(MAL_EnumerateTargetSubGroup, target, MAL_TARGET_PORTALS), "TargetPortal0 ");
@@ -64,11 +63,9 @@ TEST_F(MalRows, EachMalEnumerateFunctionListsAllNodesOfOneType)
     EXPECT_EQ(listNames(MAL_EnumerateTargetSubGroup, target, MAL_LUNS), "LUN0 LUN3 ");
     EXPECT_EQ(listNames(MAL_EnumerateSendTargetPortals, INITIATOR), "SendTargetPortal1 ");
 
-    // Modules of the firmware log, and channels
     EXPECT_EQ(listNames(MAL_EnumerateExtFatModules, OLDER_ADAPTER), "ExtFATModule0 ExtFATModule2 ExtFATModule7 ");
     EXPECT_EQ(listNames(MAL_EnumerateChannels, PORT), "Channel0 Channel1 Channel3 Channel6 ");
 
-    // Profiles and their parts
     const std::string profiles = "Bandcore3/ProfileManagement";
     EXPECT_EQ(listNames(MAL_EnumerateProfiles, NEWEST_ADAPTER), "Profile0 Profile1 Profile3 Profile4 Profile7 ");
     EXPECT_EQ(listNames(MAL_EnumerateProtocols, profiles + "/Profile3"), "Protocol0 Protocol2 ");

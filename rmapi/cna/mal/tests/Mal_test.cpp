@@ -156,7 +156,8 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"start", RM_STATUS_ERROR_HBA_BUSY},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
-    // All calls fail for another reason. Two functions return the service's own status.
+    // Now the service returns SERVICE_FAILURE for all calls. Two functions return this status unchanged, and all others
+    // convert it to RM_STATUS_ERROR_MAL.
     service.removeAllFaults();
     service.injectFault({.status = SERVICE_FAILURE, .code = FIRST_SERVICE_CODE});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -175,7 +176,8 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 {
     // calls.run() calls each function of the library that uses the service. Now this service does not exist. The
-    // library then uses MAL_VERSION_MISMATCH as the status of the service.
+    // library then uses MAL_VERSION_MISMATCH as the status of the service. Most functions convert this status to
+    // RM_STATUS_ERROR_MAL.
     setMalService(nullptr);
 
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -189,7 +191,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
-    // The members of `calls` still have their initial values. Only `code` has changed, because it cannot be read.
+    // The members of `calls` still have their initial values. Only `code` has changed: it says that there is no code.
     EXPECT_EQ(calls.tag, AllCalls::OLD_TAG);
     EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
     EXPECT_STREQ(calls.value, "unread");
@@ -298,8 +300,8 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
 {
     using namespace std::chrono_literals;
 
-    // Another thread requests a refresh, for which the service needs two minutes. Then this thread reads the code that
-    // the service has recorded for the refresh.
+    // Another thread requests a refresh, for which the service needs two minutes. After the refresh, the other thread
+    // reads the code that the service has recorded.
     service.injectFault({.verb = "refresh", .code = SECOND_SERVICE_CODE, .delayMs = 120'000});
     auto slowCall = std::async(std::launch::async, [&] {
         int32_t code = 0;

@@ -30,7 +30,7 @@ Contents readAdapterContents(const sim::Port& port)
     if (hasOnlyRegions)
         return contents;
     uint8_t isBootEnabled = 0, config[CONFIG_SIZE] = {};
-    EFI_NVME_STRUCT object{{'N', 'V', 'M', 'E'}};  // the content if the object is missing, which counts as empty
+    EFI_NVME_STRUCT object{{'N', 'V', 'M', 'E'}};  // an empty list, for adapters without this object
     uint32_t size = 0;
     SC_PerformCommonGetBootConfig(port->board, &isBootEnabled);
     ReadConfig4(port->board, config);

@@ -99,7 +99,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     const std::string expectedRegion8 =
         std::string("42494f53")  // signature "BIOS"
         + "c3"                   // valid fields: loop address, retry timer, D_ID; and a bit that is always set
-        + "57"                   // valid fields: WWPN, other devices; AutoBootSectorEnabled, StartUnitCommandEnabled
+        + "57"                   // valid fields: WWPN, other devices; enabled: AutoBootSector, StartUnitCommand
         + "0000"                 // unused flags
         + "e8"                   // loop address
         + "c9"                   // BootFromSanEnabled, Edd30Enabled, AutoScan and topology
@@ -248,8 +248,8 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     const std::string signature = "4e564d45";
     EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
-    // A write stores the devices. The beginning of the object contains the first device. The sample has a second WWPN
-    // as the WWNN of this device.
+    // A write stores the devices. The beginning of the object contains the first device. In the sample, the WWNN of
+    // this device is the name of another target.
     RM_BOOT_PARAMS_EFI_V2 settings = sampleEfiV2();
     // This adapter supports only the topology "point to point". So it has no address in a loop. It has no reset delay
     // either.
@@ -292,7 +292,7 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
         int loopAddress = 0xE2;
         int resetDelay = 0x7B;
         int fabricAssignsLun = 1;
-        const char* storedSpeed = "04";  // the code for 4 Gbit/s in region 10
+        const char* storedSpeed = "04";  // the code for 4 Gbit/s in EFI_REGION
     } cases[] = {
         // Older adapters do not support a boot LUN that the fabric assigns. One family has its own speed codes.
         {.adapter = PELLIX, .fabricAssignsLun = NONE, .storedSpeed = "03"},
@@ -350,7 +350,6 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
     constexpr int WRITE_NV_PARAMETERS = 0x03;  // the mailbox command that writes region 0
     const sim::Port& port = this->port(DIREZOV_G5);
     RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
-    // Returns the status of the write.
     const auto writeLoopAddress = [&](int32_t loopAddress) {
         x86.DefaultAlpa.Value = loopAddress;
         return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
@@ -537,7 +536,8 @@ TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
 
 TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
 {
-    // This byte is written to EFI settings without a default, and to the loop address and the D_ID in region 0.
+    // When the library writes default settings, it fills EFI settings that have no default with this byte, and also the
+    // loop address and the D_ID in region 0.
     Options.fillByte = 0x01;
     constexpr char FILL_BYTE[] = "01";
     for (const uint16_t adapter : {PELLIX, DIREZOV_G6}) {
@@ -553,9 +553,9 @@ TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
         ASSERT_EQ(ChangeAdapterWWN(port->board, newWwpn, newWwnn, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
-        // A write without a record (nullptr) stores the defaults: a signature and no settings. Only adapters that
-        // support no other topology than point to point also store this topology. Its code is 04 in the settings for
-        // x86 and OpenBoot, but 02 in the EFI settings.
+        // A write without a record (nullptr) stores the defaults: a signature and no settings. If an adapter supports
+        // only the topology "point to point", the defaults also contain this topology. Its code is 04 in the settings
+        // for x86 and OpenBoot, but 02 in the EFI settings.
         const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";
@@ -589,7 +589,7 @@ TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegion
     sim::writeNvParametersToFlash(port, {});
     Options.debugMode = DEBUG_RECREATE_REGIONS;
 
-    // A write without a record stores the defaults. The library also writes the name that the port uses to the flash.
+    // A write without a record stores the defaults. The library also stores the present name of the port in flash.
     constexpr int ERASE_SECTOR = 0x01;  // a mailbox command, which is sent once for each region that is created
     testing::internal::CaptureStdout();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
@@ -629,7 +629,8 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
         return readRegion(port, X86_REGION) + readRegion(port, X86_DEVICES_REGION) + readRegion(port, EFI_REGION);
     };
 
-    // The settings of the two writers differ in all three regions.
+    // Two processes will write these settings at the same time. The settings differ in each region that readRegions()
+    // reads.
     const RM_BOOT_PARAMS_EFI firstSettings = sampleEfi();
     RM_BOOT_PARAMS_EFI secondSettings = sampleEfi();
     secondSettings.BootDevices[0].Lun = secondSettings.BootDevices[7].Lun = 7;

@@ -146,8 +146,8 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
         };
 
         // testWithEachCallFailing() below runs this check after each write in which a call to the adapter has failed.
-        // Then the ROM must be shown, unless the write has reported a failure and the boot code is still disabled. A
-        // second write must enable the boot code and show the ROM.
+        // If the write has reported success, or if the boot code is enabled nevertheless, the adapter must show its ROM
+        // to the host. A second write must enable the boot code and show the ROM.
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";
@@ -194,7 +194,7 @@ TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
                               .status = FAILED,
                               .responseStatus = FAILED});
 
-        // The boot code can be disabled and enabled in each of these cases.
+        // The boot code can be disabled and enabled in every state of the ROM.
         for (const uint32_t state : {DISABLE, ENABLE}) {
             RM_BOOT_PARAMS_X86 x86;
             ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);

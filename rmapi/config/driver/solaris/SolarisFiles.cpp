@@ -76,10 +76,10 @@ static void takeEntriesForParam(const std::string& param, const std::string& dri
     newLines = otherLines;
 }
 
-// Returns the lines of the file together with the appended lines. The appended lines for a parameter are inserted at
-// the first old entry for this parameter. A new global entry replaces this old entry if the old entry is global too.
-// For example, the file contains "a=1" and "b=2", and the lines "a=3" and "trvxs0-a=4" are appended. The result is
-// "a=3", "trvxs0-a=4", "b=2".
+// Returns the lines of the file together with the new lines in `file.appended`. The new lines for a parameter are
+// inserted at the first old entry for this parameter. A new global entry replaces this old entry if the old entry is
+// global too. For example, the file contains "a=1" and "b=2", and the new lines are "a=3" and "trvxs0-a=4". The result
+// is "a=3", "trvxs0-a=4", "b=2".
 static Lines mergeNewEntriesIntoOldLines(const SolarisFile& file)
 {
     Lines result, newLines = file.appended;
@@ -145,8 +145,8 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     return RM_STATUS_OK;
 }
 
-// Writes the lines in the slots to the configuration file, except for slots that are free or dropped. Frees `lines` and
-// `marks`.
+// Writes the lines to the configuration file. `marks` says for each line whether it is written (see SolarisMark). Frees
+// `lines` and `marks`.
 RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,
                                uint32_t driverType, const char* name)
 {

@@ -39,19 +39,19 @@ struct SolarisFile {
     RM_STATUS write() const;
 };
 
-// An older interface, which reads and writes the same files. All lines are in one array, in which each line occupies a
-// *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots` slots are
-// empty, for new lines. `marks` contains a SolarisMark for each slot, which says whether SolarisWriteConfFile() writes
-// the line in this slot.
+// An older interface than SolarisFile, for the same configuration files. All lines are in one array, in which each line
+// occupies a *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots`
+// slots are empty, for new lines. `marks` contains a SolarisMark for each slot, which says whether
+// SolarisWriteConfFile() writes the line in this slot.
 //
 // SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them. The functions return
-// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a
-// failure of SolarisFile.
+// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a failure of
+// SolarisFile.
 enum SolarisMark : uint8_t {
-    SLOT_FREE = 0,      // the slot contains no line
-    SLOT_TO_WRITE = 1,  // the line must be written
-    SLOT_DROPPED = 2,   // the line must not be written
-    SLOT_WRITTEN = 3,   // reserved: this library neither sets nor checks this mark
+    SLOT_FREE = 0,  // the slot contains no line
+    SLOT_TO_WRITE = 1,
+    SLOT_DROPPED = 2,  // the line must be removed from the file
+    SLOT_WRITTEN = 3,  // reserved: this library neither sets nor checks this mark
 };
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name);

@@ -70,7 +70,8 @@ Files::Files(const Driver& driver) : primary{driver.type, driver.name}
         primary.name += "_legacy";
     else if (driver.type != SOLARIS_FRFC)
         legacy = SolarisFile{driver.type, driver.name + "_legacy"};
-    // If the name of the driver is unknown, both paths can be the same. Then there is only one file to change.
+    // If the driver has an unknown name, SolarisFile::path() returns the same path for both files. Then there is only
+    // one file to change.
     if (legacy && strcmp(legacy->path(), primary.path()) == 0)
         legacy.reset();
 }
@@ -132,8 +133,8 @@ static void copyGlobalParamValuesToList(SolarisFile& file, const Driver& driver,
         });
 }
 
-// Writes to gDriverParamsBuf1 a list of the parameters that apply to all ports. `count` receives their number. The list
-// begins with the default values, which are then replaced by the values in the configuration files.
+// Writes to gDriverParamsBuf1 a list of the parameters that apply to all ports. `count` receives their number. A
+// parameter has its default value, unless a configuration file contains another value.
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
@@ -142,8 +143,9 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     if (const RM_STATUS failed = readDriverTypeAndNameOfPort(port, driver))
         return failed;
     Files files(driver);
-    // If the primary file cannot be read, the call succeeds with the default values, and the legacy file is not read.
-    // But if only the legacy file cannot be read, the call fails.
+    // For an unknown reason, it is no failure if the primary file cannot be read. The parameters then have their
+    // default values, even if the legacy file contains others. But if only the legacy file cannot be read, the call
+    // fails.
     if (files.primary.read() != RM_STATUS_OK)
         return RM_STATUS_OK;
     if (files.legacy) {
@@ -350,8 +352,8 @@ static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, c
         }
     });
 
-    // The instance needs an entry only if its value differs from the global value. Both entries use the same number
-    // format.
+    // The instance needs its own entry only if its value differs from the global value. This entry uses the same number
+    // format as the global entry.
     const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
         removeFirstParamFromLine(*instanceLine);
@@ -361,8 +363,8 @@ static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, c
         file.appended.push_back(instance + '-' + param.record.name + formatEqualsSignAndValue(param.value, useHex));
 }
 
-// Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the entry for the port's instance of
-// the driver in the configuration files.
+// Changes a parameter permanently ("Perm") for one port, in the configuration files. Each port has its own instance of
+// the driver, and the name of the entry begins with this instance. SetDriverParamSolaris() ("Sdp") calls this function.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
@@ -387,7 +389,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 
 RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint32_t flags)
 {
-    // Some parameters cannot be changed in the running driver. The files can be changed nevertheless.
+    // Some parameters cannot be changed in the running driver, but still in its configuration files.
     const RM_STATUS status = SdpSolarisDynamic(port, request, flags);
     const bool canChangeFiles = status == RM_STATUS_OK || status == RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
     const bool isPermanent = flags & SET_PARAM_PERMANENT;

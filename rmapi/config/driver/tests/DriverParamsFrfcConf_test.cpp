@@ -108,7 +108,8 @@ TEST_F(FrfcConf, PermanentChangesForAllPortsReachTheFileAndTheRunningDriver)
 
 TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 {
-    // The port has board 3 and instance 1 of the driver. InitDiagEnv() reads the number of the instance.
+    // The port has the board number 3, but the driver counts it as its instance 1. InitDiagEnv() reads the number of
+    // the instance.
     const int board = 3;
     simulatedAdapters().findPortByBoard(board)->changeSetting("driver-instance", "1");
     const int boardCount = InitDiagEnv(adapters);
@@ -121,7 +122,7 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET),
               replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
-    // The new value is hexadecimal, because the value for all ports is hexadecimal.
+    // The new value is hexadecimal, because the line for all ports ("frfc_log_verbose") has a hexadecimal value.
     write(FRFC_CONF_FILE, ORIGINAL_CONTENT);
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET),
@@ -160,7 +161,7 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfTheChangeFails)
     EXPECT_EQ(readFileContent("/etc/full/frfc.conf"), ORIGINAL_CONTENT);
     umount("/etc/full");
 
-    // The link has no target any more.
+    // FRFC_CONF_FILE is now a link to a file that does not exist.
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
 
     // FRFC_CONF_FILE must be a link. If it is a file, the library refuses the change.

@@ -117,8 +117,8 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
         "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=20\n"
         "alias scsi_hostadapter frfc\n";
     write(MODPROBE_FILE, before);
-    // This script writes the id of its parent process to a file, which waitForBuilder() reads below. It would also wait
-    // for finishScript(). This test does not need the pause, so call finishScript() now.
+    // Install a script that writes the id of its parent process to a file, which waitForBuilder() reads below. The
+    // script also waits for finishScript(). This test does not need this pause, so call finishScript() now.
     installWaitingScript();
     finishScript();
 
@@ -169,7 +169,7 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 
 TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
 {
-    // A change starts a process, which runs the script.
+    // After a change of a parameter, the library starts a process, which runs the script that builds the ramdisk.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForExactRuns(1));
@@ -186,7 +186,8 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
     EXPECT_TRUE(waitForExactRuns(2));
 }
 
-// A program that reads the output of this process must not have to wait until the ramdisk is built.
+// If another program reads the output of a process that changes a parameter, this program must not have to wait until
+// the ramdisk is built.
 TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
 {
     // This process has a pipe, and starts the process that builds the ramdisk.
@@ -205,8 +206,8 @@ TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
 
 TEST_F(Ramdisk, SystemLogContainsTheReasonIfNoRamdiskIsBuilt)
 {
-    // All members of a group can change the script, so root must not run it. The log contains one line
-    // for both changes.
+    // All members of a group can change the script, so root must not run it. The parameter is changed twice, but the
+    // log contains only one line.
     const sim::SystemLog log;
     ASSERT_EQ(chmod(script.c_str(), 0775), 0);
     setPermanently("nodev-tmo=45");

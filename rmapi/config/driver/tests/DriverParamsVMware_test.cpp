@@ -36,7 +36,8 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
     EXPECT_EQ(values.at("log-verbose"), 0u) << "only the option with the longer name is set";
     EXPECT_FALSE(values.contains("enable-auth")) << "a parameter of single ports must not be in the global list";
 
-    // Without the tool, the options of the host cannot be read, and the list contains the values of the running driver.
+    // Without the tool esxcfg-module, the options of the host cannot be read, and the list contains the values of the
+    // running driver.
     constexpr uint32_t DEFAULT_NODEV_TMO = 30;  // the running driver still uses the default value
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
     EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), DEFAULT_NODEV_TMO);

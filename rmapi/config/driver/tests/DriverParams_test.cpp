@@ -172,7 +172,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
         EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), 255u);
     }
 
-    // Another port has kept its value, until a request changes all ports.
+    // Another port still has its old value. A request with SET_PARAM_GLOBAL changes all ports.
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 30u);
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), RM_STATUS_OK);
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 19u);
@@ -254,7 +254,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
             if (isMissing || (row.flags == ALL_PORTS && !canBeGlobal))
                 continue;
 
-            // The driver runs with its default values. A new driver does not read FRFC_CONF_FILE.
+            // Load the driver with the default value of the parameter. Only an old driver reads FRFC_CONF_FILE; a new
+            // driver reads MODPROBE_FILE, which is empty.
             const std::string lines = formatConfFile(param, driverInstance, row.hasGlobalLine, row.hasLineOfPort);
             createConfigFiles();
             write(FRFC_CONF_FILE, lines);

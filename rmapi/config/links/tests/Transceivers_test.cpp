@@ -19,7 +19,7 @@ namespace {
 constexpr uint8_t UNCHANGED = 0xAA;  // the value of all bytes before a call
 constexpr uint32_t RECORD_SIZE = 948;
 
-// A transceiver has two pages of data, A0 and A2.
+// Reads the data of transceivers. A transceiver has two pages of data, A0 and A2.
 class Transceiver : public StartedAdapterTest {
 protected:
     static constexpr HBA_NAME LOCAL_HOST = {};
@@ -31,7 +31,7 @@ protected:
         size = capacity;
         return RM_GetSffData(LOCAL_HOST, wwpnOf(port), &data, &size);
     }
-    // Returns whether read() has left the summary unchanged.
+    // Returns true if read() has not changed `summary`, the part of `data` with the converted values.
     bool isSummaryUnchanged() const
     {
         const std::string unchangedByte = hexText(&UNCHANGED, 1);
@@ -60,7 +60,8 @@ protected:
 
 }  // namespace
 
-// The families of adapters return the pages in different byte orders. The library must convert them.
+// Depending on its family, an adapter returns the data pages of a transceiver in a different byte order. The library
+// must convert them.
 TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 {
     // read() stores the data of the transceiver in `data`, which also contains `summary`.
@@ -131,8 +132,8 @@ TEST_F(Transceiver, ReadsRemainingPageOrReportsFailure)
         const sim::Port& port = this->port(family);
         SCOPED_TRACE(port->modelDescription);
 
-        // Page A2 cannot be read, so there are no diagnostics, such as the voltage (Vcc). Its first byte shows that the
-        // library has not written a value.
+        // Page A2 cannot be read, so there are no diagnostics, such as the voltage (Vcc). The first bytes of the page
+        // and of the voltage show that the library has not written them.
         port.changeSetting("transceiver.failing", "A2");
         ASSERT_EQ(read(port), RM_STATUS_OK);
         EXPECT_EQ(listFlags(summary), "serial-id vendor ");

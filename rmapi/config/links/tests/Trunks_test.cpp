@@ -205,7 +205,8 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
     const HBA_NAME name = wwpnOf(first);
     const AdapterLock lockOfOtherAdapter(port(ZEVUDE_PLUS)->board);  // the calls below must not need this adapter
 
-    // Set the mode, and let a different call fail each time. The mode must be set if, and only if, the call succeeds.
+    // Set the mode repeatedly. Each time, a different call to the driver library or the HBA API fails. The mode must be
+    // set if, and only if, RM_SetTrunkMode() reports success.
     sim::testWithEachCallFailing({
         .operation = [&] { return RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS); },
         .check =
@@ -296,8 +297,8 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
     const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
 
-    // Set the parameter of the first port. The function finds this value only for the second port: it does not check
-    // the port for which it is called.
+    // Set the parameter of the first port. A call for the second port finds this value, but a call for the first port
+    // does not: the function does not check the port for which it is called.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "log-verbose=1", TEMPORARILY), RM_STATUS_OK);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
@@ -358,7 +359,7 @@ TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
 TEST_F(RemoteTrunks, ChecksSizesInReplies)
 {
     // Each row is a reply with the transceivers of the lanes. The library accepts replies of up to 9216 bytes
-    // (CT_REPLY_SIZE), which have space for nine records.
+    // (CT_REPLY_SIZE). Nine records fit into such a reply, but ten do not.
     constexpr uint32_t UNLIMITED = UINT32_MAX;
     const struct {
         const char* title;
@@ -418,7 +419,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
                   "port 1: 0123\n");
     }
 
-    // The version is missing. So the reply is too short.
+    // The version at the beginning of the reply is missing. So the reply is too short.
     prepareTrunksReply(otherNumbers);
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
 }

@@ -41,8 +41,8 @@ protected:
     }
 };
 
-// Checks that functions report that the encryption library is not loaded. Only RM_CloseRizSecLibrary() always succeeds,
-// because then there is nothing to close.
+// Checks that functions report that the encryption library is not loaded. RM_CloseRizSecLibrary() is an exception: it
+// succeeds, because there is nothing to close.
 void expectNoLibrary()
 {
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
@@ -81,7 +81,7 @@ TEST_F(EncryptionLoading, OnlyMissingFunctionsOfAnOlderLibraryFail)
 
 TEST_F(EncryptionLoading, AllCallsFailIfTheLibraryCannotBeInitialized)
 {
-    // The library is loaded, but it cannot start. All later calls return its status.
+    // The library is loaded, but it cannot start. All later calls return the status of the failed start.
     runInNewProcess([] {
         constexpr int32_t START_FAILED = -10016;
         seal::getStateOfInstalledLibrary().failures["LibraryInitialize"] = START_FAILED;

@@ -75,8 +75,8 @@ TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 
 TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 {
-    // The first LUN is provisioned by its name, and then associated with the text "vault". The second LUN is
-    // provisioned by an association without the name of a LUN: the simulated library gives it the name "logs".
+    // The first LUN is provisioned by its name, and then associated with the text "vault". The second call of
+    // RM_AssociateELun() has no name of a LUN. So the simulated library provisions a new LUN, and calls it "logs".
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
@@ -152,9 +152,9 @@ TEST_F(Encryption, CryptoModesAreConverted)
     // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. When a mode is
     // read, the highest 8 bits of its code are ignored. So some modes are reported as another mode.
     //
-    // The simulated library supports three modes: mode 1, a mode for which callers have no number, and mode 12. The
-    // entry of the second mode does not change. The code of mode 12 (0x2010140) differs from that of mode 8 (0x10140)
-    // only in the highest bits, so mode 8 is reported.
+    // The simulated library supports three modes: mode 1, a mode for which callers have no number, and mode 12. Because
+    // the second mode has no number, modes[1] does not change. The code of mode 12 (0x2010140) differs from that of
+    // mode 8 (0x10140) only in the highest bits, so mode 8 is reported.
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
     ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCount(3), modes), RM_STATUS_OK);
@@ -186,14 +186,12 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     EXPECT_EQ(RM_GetKeyManagerVersion(HOST, PORT, text), RM_STATUS_OK);
     EXPECT_STREQ(text, "kmip 2.1");
 
-    // The client is configured and started.
     EXPECT_EQ(RM_ConfigureKeyManagerClient(HOST, PORT, "server=1"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetKeyManagerClientParamsFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(file), "server=1");
     EXPECT_EQ(RM_InitializeKeyManagerClient(HOST, PORT), RM_STATUS_OK);
     EXPECT_TRUE(state.isClientStarted);
 
-    // A policy is applied, and read back into a file.
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, "all"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetPolicyFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(file), "all");
@@ -296,7 +294,7 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
 
 TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
 {
-    // The library reports more entries than the buffer can contain, and fills its texts completely.
+    // The encryption library reports more entries than the buffer can contain. Its texts have no terminating zero.
     state.luns["data"] = {};
     state.extraCount = 1000;
     state.returnsDamagedTexts = true;
@@ -320,7 +318,7 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
     ASSERT_EQ(RM_GetKeyManagerVersion(HOST, PORT, version), RM_STATUS_OK);
     EXPECT_EQ(strlen(version), sizeof version - 1);
 
-    // The library reports a negative number of entries.
+    // The encryption library reports a negative number of entries.
     state.extraCount = -1000;
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCount(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 0);

@@ -45,7 +45,7 @@ protected:
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
         WwnPair expectedNextNames;  // the names that the port must use after the next reboot
-        // True if a command also fails when the library repeats it. Then the test lets only commands fail that read
+        // True if a command also fails when the library repeats it. The test then chooses only commands that read
         // something. If a command that changes the adapter failed every time, the library could not bring the port back
         // into service.
         bool isLastingFailure = false;
@@ -209,8 +209,9 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
-            // writeNames() gives the port non-volatile names. But the library cannot read them: it searches them in
-            // region 0, and this adapter reports that it has no region 0.
+            // writeNames() gives the port non-volatile names, and volatile names if the row requires them. But the
+            // library cannot read the non-volatile names: they are in region 0, and this adapter reports that it has no
+            // region 0.
             adapter.changeSetting("missing-regions", "0");
             writeNames(row.hasVolatileNames);
         }
@@ -222,7 +223,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), row.expectedResult);
             EXPECT_EQ(getNamesAfterReboot(adapter), namesBefore);
 
-            // Other names can be written, because the adapter has a command for this that also works without region 0.
+            // The factory names and new names can still be written, because the command that writes names does not need
+            // region 0.
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
             EXPECT_EQ(getNamesAfterReboot(adapter), factoryNames);
             EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
@@ -246,8 +248,8 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
         beginReplacingFirmwarePart(adapter->board, PART_KERNEL);
     }
 
-    // The first change would set volatile names. All others would clear the volatile names of the port, because the
-    // port would use these instead of its new non-volatile names. So all changes are refused.
+    // Each of these changes would restart the adapter. The first one sets volatile names. The others clear the volatile
+    // names, so that the port uses its new non-volatile names. So all changes are refused.
     runInNewProcessWithoutInit([&] {
         constexpr StatusPair REFUSED(RM_STATUS_ERROR_LIBKDL, RM_WWN_STATUS_NONE);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), REFUSED);
@@ -280,7 +282,8 @@ TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 
 TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
 {
-    // The volatile names cannot be cleared, so the port would still start with them.
+    // The port gets new non-volatile names, but its volatile names cannot be cleared. So the change reports a failure,
+    // and the port will still start with its volatile names.
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(adapter, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED);
         sim::injectFault({.board = adapter->board,
@@ -294,7 +297,7 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     });
     EXPECT_EQ(getNamesAfterReboot(adapter), OTHER_NAMES);
 
-    // Another process makes the same change again. This time, the volatile names are cleared.
+    // Another process makes the same change again. The volatile names can be cleared now, so the change succeeds.
     runInNewProcess([&] {
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
@@ -335,8 +338,9 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     const struct {
         const char* title;
         Problem problem;
-        // The restore writes the old names to the data file as pending names. If the other process then reads the
-        // pending names, the library finds that the port already uses them, and removes them from the file.
+        // True if the other process reads the pending names after it has restored the old names. The restore writes the
+        // old names to the data file as pending names. When they are read, the library finds that the port already uses
+        // them, and removes them from the file.
         bool readsPendingNamesAfterRestore;
     } rows[] = {
         {"the first process has not read the result", RESULT_NOT_READ, true},
@@ -376,7 +380,7 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
                 << "another port must be able to get the WWPN of the undone change";
         });
 
-        // The other process undoes the change.
+        // When the first process has changed the names, another process restores the old names.
         namesAreChanged.wait();
         runInNewProcessWithoutInit([&] {
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
@@ -418,7 +422,7 @@ TEST_P(NameFailures, NamesCanBeChangedAfterBusyPortOrAbandonedChange)
         EXPECT_EQ(readNames(adapter, WWN_READ_CURRENT),
                   NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
 
-        // The port is busy while the names are changed. Afterwards they can be changed.
+        // While the port is busy, its names cannot be changed.
         {
             const AdapterLock busyPort(adapter->board);
             EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),

@@ -19,7 +19,6 @@ protected:
         HBA_NAME wwpn{}, wwnn{};
         RM_WWN_STATUS details = UNCHANGED;
     };
-    // Reads the names of the remote port.
     ReadResult readNames(uint32_t kind) const
     {
         ReadResult result;
@@ -97,7 +96,8 @@ TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
     EXPECT_EQ(wwpn, HBA_NAME{});
     EXPECT_EQ(details, UNCHANGED);
 
-    // The agent sends replies without names. An order tells the agent how to reply to the next request.
+    // The agent sends replies that do not contain both names. An order tells the agent how to reply to the next
+    // request.
     const std::string opcode = opcodes::PORT_NAMES;
     const struct {
         const char* title;
@@ -105,7 +105,7 @@ TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
         RM_STATUS expectedStatus;
     } rows[] = {
         {"the reply ends after the WWPN",
-         formatOrderToReplyWithPayload(opcode, "000000c9 00000004 1000000000000001"),  // mark, details, WWPN
+         formatOrderToReplyWithPayload(opcode, "000000c9 00000004 1000000000000001"),  // fixed word, details, WWPN
          RM_STATUS_ERROR_BAD_DATA},
         {"a refusal with a reason that is not vendor-specific: the other fields have no meaning",
          "refuse " + opcode + " 9 59 0 108 7",  // reason, explanation, vendor code; details at byte 108

@@ -21,7 +21,8 @@ static bool readAndDropNames(const HBA_NAME& port, uint32_t kind)
     return RM_ReadWWN({}, port, kind, &wwpn, &wwnn, &status) == RM_STATUS_OK;
 }
 
-// Measures how long a new process needs to read the names of the last port, after it has called `before`.
+// Measures how long a new process needs to read the names of the last port. The process calls `before` first, which is
+// not measured. With the last port, the result also shows whether the library reads all other ports before this port.
 static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (*before)())
 {
     const int portCount = initializeLocalAdapters();
@@ -42,7 +43,7 @@ static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
             const bool isSent = write(channel[1], &seconds, sizeof seconds) > 0;
-            exit(isSent ? 0 : 1);  // exit() also waits until a running change has finished
+            exit(isSent ? 0 : 1);  // exit() also waits until a change of names from `before` has finished
         });
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");

@@ -280,8 +280,9 @@ TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
         firstPortIsChanged.send();
     });
 
-    // The first request of this process fails, but it makes the process read the names of all ports. Then the other
-    // process changes the first port. This process must notice that the names that it has read are out of date.
+    // The first request of the new process fails, but it makes this process read the names of all ports. Then
+    // `otherProcess` changes the first port. The new process must notice that the names that it has read are out of
+    // date.
     runInNewProcessWithoutInit([&] {
         EXPECT_EQ(changeNames(secondPort, {}, WWN_CHANGE_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
@@ -398,8 +399,8 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
         [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
 }
 
-// After a volatile change, the library reports only the volatile names as pending. But a new WWPN in flash also belongs
-// to this port. So another port must not get the same WWPN.
+// A port can have new names in flash, and also new volatile names. The library then reports only the volatile names as
+// pending. But the WWPN in flash also belongs to the port. So no other port must get the same WWPN.
 TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)
 {
     // Give NEW_NAMES to the first port in flash, and then OTHER_NAMES as volatile names. The second port cannot get the
@@ -447,7 +448,7 @@ TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
 
 TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
 {
-    // The data file of the first change becomes larger than a file that the library reads.
+    // After the first change, the data file becomes larger than the library accepts.
     constexpr uint32_t TOO_LARGE = 17 << 20;  // the limit is 16 MB
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
@@ -505,8 +506,7 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 // change is made again. In all cases, the caller's names are on the adapter when the caller receives the result.
 TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
-    // The changes are UNCHECKED: the library does not check whether another port has the same names, which takes
-    // longer.
+    // The changes are UNCHECKED: to save time, the library does not check whether another port has the same names.
     //
     // The lambdas below are the actions of the other process.
     const auto doNothing = [] {};
@@ -526,7 +526,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     };
     const struct {
         const char* title;
-        uint32_t kindOfChange;  // the kind of the caller's change
+        uint32_t kindOfChange;  // the kind of change that the process `caller` requests
         std::function<void()> otherProcess;
         bool isRepeated;
     } rows[] = {
@@ -665,7 +665,7 @@ TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
                 for (int i = 0; i < 4; ++i)
                     for (const uint32_t kind : {WWN_READ_VOLATILE, WWN_READ_NON_VOLATILE, WWN_READ_FACTORY,
                                                 WWN_READ_CURRENT, WWN_READ_PENDING})
-                        readNames(port(adapter), kind);  // checks only the status: the names can change at any time
+                        readNames(port(adapter), kind);  // only expects RM_STATUS_OK: the names can change at any time
             });
         }
     });
@@ -706,8 +706,8 @@ TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
         EXPECT_EQ(names, OTHER_NAMES);
     });
 
-    // The same file belongs to another user. Its names must not reach the adapter. So the library restores the names
-    // that it has read from flash, and flash does not change.
+    // Now the data file belongs to another user. Its names must not reach the adapter. So the library restores the
+    // names that it has read from flash, and flash does not change.
     constexpr int OTHER_USER = 1;
     ASSERT_EQ(chown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
     runInNewProcess([&] {

@@ -81,7 +81,7 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
     // Each row describes one request, and the bytes that the request changes. The values of CGN-MODE mean:
     // - 0: congestion management is off.
     // - 1: the adapter responds to congestion.
-    // - 2 to 4: the driver responds too. Each of these modes has its own value of ACR.
+    // - 2 to 4: the driver responds too. The byte ACR contains the value minus 2.
     // - 5: congestion is only monitored.
     struct ByteChange {
         size_t offset;
@@ -214,7 +214,6 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     adapter.changeSetting("congestion-version", "2");
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_NO_CONGESTION_STATISTICS);
 
-    // Each failure of the driver is converted to a status code.
     constexpr struct {
         int driverResult;
         RM_STATUS expectedStatus;

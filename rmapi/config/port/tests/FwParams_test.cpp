@@ -114,7 +114,7 @@ TEST_F(FwParams, MarksUnsupportedParamsButOmitsUnsupportedTopology)
 
 TEST_F(FwParams, LimitsOfTopologyDependOnAdapterAndDriver)
 {
-    // Codes of topologies. The port can use another topology if the code is 0 (AUTOMATIC) or 1 (FAILOVER).
+    // Codes of topologies. With AUTOMATIC and FAILOVER, the port changes to another topology if the first one fails.
     constexpr int AUTOMATIC = 0, FAILOVER = 1, LOOP = 2, POINT_TO_POINT = 3, UNKNOWN = 4;
     struct Limits {
         int minimum, maximum, defaultValue;
@@ -194,7 +194,7 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
                 EXPECT_NE(setParam(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
             }
         }
-        // The names of parameters can also be written in small letters.
+        // Values outside the limits are also refused if the name of the parameter is written in small letters.
         EXPECT_EQ(setParam(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
         EXPECT_EQ(setParam(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
         EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u);
@@ -231,8 +231,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
               "TOPOLOGY=3 ");
     sim::removeAllFaults();
 
-    // Another command fails once, when it reads FA-PWWN. When it reads the topology, it succeeds again. For this
-    // command, the status code is the result of the driver library, KDL_MAILBOX_FAILED (2).
+    // The library sends READ_CONFIG twice: to read FA-PWWN, and to read the topology. Only the first command fails. So
+    // FA-PWWN has a status, which is the result of the driver library, KDL_MAILBOX_FAILED (2).
     sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = KDL_MAILBOX_FAILED, .status = FAILED});
     EXPECT_EQ(formatList(adapter),
               "FA-PWWN:status=2 16G-FEC=1 DYNAMIC-DPORT=0 "
@@ -254,7 +254,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
         const char* failingCall = "";  // means any function
         int failingCommand = ANY_COMMAND;
         RM_STATUS expectedStatus;        // of a change of this parameter
-        RM_STATUS expectedStatusInList;  // if this is RM_STATUS_OK, the parameter keeps its value
+        RM_STATUS expectedStatusInList;  // RM_STATUS_OK if the value can be read in spite of the fault
     } rows[] = {
         {.title = "the driver does not say whether it supports a loop",
          .param = "TOPOLOGY",

@@ -233,8 +233,8 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
     // In a reply that contains only a part of the list (a page), the count is increased by the constant PAGED.
     //
-    // The library requests pages only if the capacity is larger than one page. In this case, the caller receives the
-    // count 0 if the first reply is invalid. With a smaller capacity, the count does not change.
+    // The library requests pages only if the capacity is larger than one page. If the first page is invalid, the caller
+    // receives the count 0. With a smaller capacity, an invalid reply does not change the caller's count.
     const struct {
         const char* title;  // what the reply of the agent contains
         std::string order;  // makes the agent send this reply

@@ -19,7 +19,7 @@ inline RM_VPORT_ATTRIBUTES virtualPortAttributes(uint8_t last)
     return {.version = RM_VPORT_VERSION, .wwpn = virtualWwpn(last), .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, last}}};
 }
 
-// A list with exactly this capacity, so that the address sanitizer finds writes after its end.
+// A list with space for exactly `capacity` entries, so that the address sanitizer finds writes after its end.
 template <typename List>
 class ListBuffer {
 public:

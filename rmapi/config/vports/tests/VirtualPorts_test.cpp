@@ -36,7 +36,7 @@ protected:
 };
 
 // Tests of virtual ports with generated names. They run for an SLI-3 and an SLI-4 adapter, because these adapters read
-// and write the region with the counter in different ways.
+// and write the counter for generated names in different ways.
 class GeneratedNames : public StartedAdapterTest, public testing::WithParamInterface<uint16_t> {
 protected:
     // Creates a virtual port with generated names.
@@ -170,8 +170,9 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
-    // Each call to the driver library fills the list, and then returns KDL_OK instead of KDL_MORE_DATA. Without a
-    // status, this fault would have no effect (see sim::Fault::callTakesEffect).
+    // Each call to the driver library fills the list, and then returns KDL_OK instead of KDL_MORE_DATA. If the fault
+    // had neither a result nor a status other than 0, it would not replace the result of the call (see
+    // sim::Fault::callTakesEffect).
     constexpr uint32_t ANY_STATUS = 1;
     sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = ANY_STATUS, .callTakesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
@@ -251,9 +252,9 @@ TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 
 TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 {
-    // The library reads the state of a new virtual port once per second. The time limit is one second longer than the
-    // driver parameter "nodev-tmo". So the library reads the state at most four times. createPort() stores the last
-    // state in `record`.
+    // The library reads the state of a new virtual port once per second, until the port has logged in or the time limit
+    // is over. This limit is one second longer than the driver parameter "nodev-tmo". So the library reads the state at
+    // most four times. createPort() stores the last state in `record`.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", TEMPORARILY), RM_STATUS_OK);
 
@@ -318,7 +319,7 @@ TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
     adapter.changeSetting("virtual-port-login-reads", "2");
     adapter.changeSetting("virtual-port-login-state", INITIALIZING);
 
-    // The first call reads the time limit, and the second one reads the state.
+    // The library reads the time limit with GetCfgParam, and the state with KDL_VPGetAttrib.
     uint8_t last = 0;  // the last byte of the names; each virtual port needs its own names
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
         SCOPED_TRACE(call);

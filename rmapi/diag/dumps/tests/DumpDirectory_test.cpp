@@ -58,7 +58,7 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
     // The preferences limit the number of dumps with the same id. Before each new dump, the oldest files are removed,
     // so that the new dump does not exceed the limit. If three files are allowed, two old files can stay.
     const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
-    // The last name with the id S1 and the right ending contains ".txt" twice. The library never creates such names.
+    // The library never creates a name that contains ".txt" twice. So it ignores the file h.txt_S1_1.txt.
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
                                           "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
     const struct {
@@ -106,8 +106,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
          .files = {"!h_S1_1.txt", "!h_S1_2.txt"},
          .removed = {}},
 
-        // Files with data about a failure (FAT) are an exception: the next dump does not create such a file, so all
-        // allowed files can stay.
+        // The allowed number normally includes the file of the next dump. But the next dump creates no file with
+        // failure-analysis data (FAT), so all allowed FAT files can stay.
         {.situation = "as many FAT files as allowed",
          .preference = ":2",
          .kind = DUMP_FAT,
@@ -142,8 +142,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
         EXPECT_EQ(listDumpFiles(), expectedFiles);
     }
 
-    // The setting allows 600 dumps, but values above 500 are not valid. So the default of 10 dumps is used, and nine of
-    // the twelve files stay.
+    // The setting allows 600 dumps, but values above 500 are not valid. So the default of 10 dumps is used. Nine of the
+    // twelve files stay, and the next dump will be the tenth.
     clearDumps();
     for (int i = 0; i < 12; ++i)
         writeDumpFile("h_S1_" + std::to_string(i) + ".bin");
@@ -213,7 +213,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
         std::string serial;
         bool isReadable;
         RM_STATUS expectedDeleteStatus;
-        Names expectedFiles;  // remain after a new dump, and also after a user has deleted all dumps of the adapter
+        Names expectedFiles;  // remain when a new dump replaces the old one, and when a user deletes all dumps
     } rows[] = {
         {.description = "adapter with a serial number",
          .serial = serial,
@@ -343,8 +343,8 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
     EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 600);
 
-    // The path of the directory, which cannot be changed. RmDiag.h requires a buffer that is larger than the path by
-    // this number of bytes.
+    // The path of the dump directory can be read, but not changed. RmDiag.h requires a buffer that is larger than the
+    // path by this number of bytes.
     constexpr size_t REQUIRED_EXTRA_SIZE = 6;
     char directory[256];
     const auto smallestSize = uint32_t(strlen(DUMP_PATH_DEFAULT) + REQUIRED_EXTRA_SIZE);

@@ -25,7 +25,6 @@ static std::string getWrittenBytes(Write write)
 
 TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 {
-    // WRITTEN(call) returns the bytes that the call writes to `file`.
     constexpr uint8_t RECORD_ID = 9;
     constexpr uint32_t WORD_SIZE = 4;
     const uint32_t words[] = {1, 2, 3, 4, 0xABCDEF01};
@@ -52,16 +51,16 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
                                                     "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
-    // A record with memory of the port consists of an entry of the adapter's dump table, and of the data. This entry
-    // consists of the bytes 1 to 8. Byte 4 is the type, and the record begins with it. The last four bytes are the
-    // address.
+    // A record with memory of the port begins with an entry of the adapter's dump table. Here, the bytes of this entry
+    // are 1 to 8. The record contains the type first (byte 4), then the size, and then the address (the last four
+    // bytes). The data follow.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
     const std::string DATA = "\1\0\0\0"s;  // the first of the words
     // In the entry of a block, the bytes 1 to 3 are the size.
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\x08" + DATA);
-    // In the entry of an array, byte 3 is the size of an element, and follows first. The bytes 1 and 2 are the number
-    // of elements.
+    // In the entry of an array, byte 3 is the size of an element, and the bytes 1 and 2 are the number of elements. The
+    // record contains the size of an element first.
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\3\1\2\5\6\7\x08" + DATA);
 

@@ -12,7 +12,8 @@
 
 namespace {
 
-// Tests with this fixture may start the library only in child processes (see KillSweep.h).
+// These tests run their dumps in child processes, which start the library themselves. The process of the test must not
+// start the library (see KillSweep.h).
 class KilledDump : public AdapterTest, public DumpFiles {};
 
 class FcoeChipDuringDump : public DumpTest {
@@ -41,8 +42,8 @@ protected:
 
 TEST_F(KilledDump, LeavesFcoeChipInService)
 {
-    // Repeats a dump that the driver has requested, and kills its process before or after each call that can change the
-    // adapter. The check runs in the next process.
+    // Repeats a dump that the driver has requested. Each time, its process is killed before or after a different call
+    // that can change the adapter. Then a new process checks the adapter.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::testWithProcessKilledAtEachCall({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },

@@ -57,7 +57,6 @@ protected:
         exit(0);
     }
 
-    // After each test, the port must be in service.
     void TearDown() override
     {
         EXPECT_TRUE(isOnline(adapter));
@@ -125,8 +124,8 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 
-    // After such a dump, the driver normally brings the adapter online. The simulated host has no such driver. So the
-    // test does this itself, because TearDown() checks that the adapter is online.
+    // After a dump that the driver has requested, the driver normally brings the adapter online. The simulated host has
+    // no such driver. So the test does this itself, because TearDown() checks that the adapter is online.
     ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 

@@ -56,7 +56,6 @@ struct Records {
     }
 };
 
-// Returns the content of the simulated adapter's memory.
 std::string getMemory(const sim::Port& port, uint32_t address, uint32_t size)
 {
     std::string bytes(size, 0);
@@ -165,9 +164,9 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     Records records(readSingleDumpFile(".dmp"));
 
     // The simulated adapter has a dump table, which lists four areas of its memory. The file must have a record for
-    // each of these areas. The address of the last area (0x830000) is not in the table. The entry only says that the
-    // adapter stores this address at 0x3800. The record begins with a copy of the entry, so it has the same indirect
-    // address.
+    // each of these areas. The last entry of the table does not contain the address of its area (0x830000), but only
+    // says that the adapter stores this address at 0x3800. The record begins with a copy of the entry, so it contains
+    // INDIRECT_ADDRESS instead of the real address.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -251,7 +250,6 @@ TEST_F(Dumps, OmitSectionsOnRequestOrWithoutValidData)
     adapter.writeBlob(MEMORY_OF_TABLE, endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 
-    // This adapter has no table.
     EXPECT_EQ(Dump_CheckDumpTable(port(ADAPTER_WITHOUT_DUMP_TABLE)->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 }
 
@@ -303,7 +301,8 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
     // The adapter stores two dumps, and the driver requests a dump. Only the stored dumps are saved, because the
-    // firmware does not create a new dump for the driver. These are the fourth and the fifth dump of the firmware.
+    // firmware does not create a new dump for the driver. The firmware has already created three dumps above, so it
+    // fills these two with the bytes 0xD8 and 0xD9.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);
@@ -344,7 +343,8 @@ TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
     user.join();
 
     EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), 4u) << "the dump must contain all areas of memory";
-    // The file names contain the WWPNs of the ports, and are sorted. So the text about the event comes first.
+    // The file names contain the WWPNs of the ports, and are sorted. The hot adapter has the lower WWPN, so the text
+    // about its event comes first.
     const Names texts = listDumpFiles(".txt");
     ASSERT_EQ(texts.size(), 2u);
     EXPECT_TRUE(readDumpFile(texts[0]).starts_with(

@@ -1,12 +1,11 @@
-// The simulated NIC functions, and replacements for the functions that write dumps.
+// The simulated NIC ports, and replacements for the functions that write dumps.
 #pragma once
 
 #include <string>
 
 #include "simulation/testing/ModelTest.h"
 
-// The NIC functions of one adapter. The first two have a network interface. All links are up when the
-// functions are discovered.
+// The NIC ports of one adapter. The first two have a network interface. All links are up when the ports are discovered.
 constexpr const char* INTERFACES[] = {"enp33s0f0", "enp33s0f1"};
 constexpr HBA_NAME NIC_NAMES[] = {FIRST_NIC, SECOND_NIC, THIRD_NIC};
 constexpr int NIC_COUNT = std::size(NIC_NAMES);

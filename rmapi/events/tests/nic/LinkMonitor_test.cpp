@@ -23,7 +23,7 @@ public:
         setState("up");
     }
     ~VirtualLink() { runIpTool({"link", "del", m_name}); }
-    // Brings the link "up" or "down", by the interface at its other end (the peer).
+    // Switches the interface at the other end of the link "up" or "down". The link follows.
     void setState(const char* state) { runIpTool({"link", "set", m_name + "peer", state}); }
 
 private:
@@ -151,8 +151,9 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);
 
-    // The new callback also receives events. The new monitor has read the first state of the link from the simulated
-    // management service, which always reports "up". So the change to "up" is no event, only the change to "down".
+    // The new callback also receives events. Its registration has started a new link monitor, which has read the first
+    // state of the link from the simulated management service. This service always reports "up". So the change to "up"
+    // is no event, only the change to "down".
     m_links[0].setState("up");
     m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);

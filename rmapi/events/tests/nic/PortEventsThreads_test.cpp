@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The callbacks of the tests call this function. `number` says which callback it is. A callback for link events passes
-// the number of the NIC function that has reported the event.
+// The callbacks of the tests call gOnEvent. `number` says which callback has made the call. onLink() passes the number
+// of the NIC port that has reported the event.
 std::function<void(int number)> gOnEvent;
 
 // A callback for link events. It calls the function that the test has stored in gOnEvent.
@@ -39,7 +39,7 @@ protected:
 
 TEST_F(PortEventsThreads, AcceptsOnlyEventsOfPortType)
 {
-    // An iSCSI function has no events, and a NIC function only has link events.
+    // An iSCSI port has no events, and a NIC port only has link events.
     for (uint32_t type : {PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_RSCN})
         EXPECT_EQ(m_registrations.add(ISCSI_FUNCTION, type), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_RSCN), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -53,8 +53,9 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
 
     // The driver has created a dump. The library must write its own dump before it calls the callback. In this test
-    // program, it only remembers the request, which describeLastDump() returns. waitForEvent() returns immediately
-    // after the callback. So describeLastDump() would return an old text if the library wrote the dump later.
+    // program, the library only stores a description of the dump, which describeLastDump() returns. waitForEvent()
+    // returns immediately after the callback. So describeLastDump() would return an old text if the library wrote the
+    // dump later.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
@@ -91,8 +92,8 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 TEST_F(PortEventsThreads, CallbackThatUnregistersSlowCallbackWaitsForIt)
 {
     // One callback is slow. In the meantime, another callback ends the registration of the slow callback, and must wait
-    // until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnEvent with
-    // the number of the function.
+    // until the slow callback has finished. Both NIC ports have the callback onLink(), which calls gOnEvent with the
+    // number of the NIC port.
     std::latch slowCallbackHasBegun(1);
     std::atomic<bool> slowCallbackHasFinished = false;
     const auto slowCallback = [&] {
@@ -101,7 +102,7 @@ TEST_F(PortEventsThreads, CallbackThatUnregistersSlowCallbackWaitsForIt)
         slowCallbackHasFinished = true;
     };
     const auto endSlowCallback = [&] {
-        // handles[0] is the registration of the slow callback, for the NIC function 0.
+        // handles[0] is the registration of the slow callback, for the NIC port 0.
         EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
         EXPECT_TRUE(slowCallbackHasFinished);
     };
@@ -145,8 +146,8 @@ TEST_F(PortEventsThreads, TwoCallbacksCanUnregisterEachOther)
 
 TEST_F(PortEventsThreads, DoesNotCallBackAfterEndOfRegistration)
 {
-    // The callback counts how often it begins or ends while its NIC function is not registered. onLink() calls gOnEvent
-    // with the number of the NIC function.
+    // The callback counts how often it begins or ends while its NIC port is not registered. onLink() calls gOnEvent
+    // with the number of the NIC port.
     std::atomic<bool> isRegistered[NIC_COUNT] = {};
     std::atomic<int> lateCalls = 0, calls = 0;
     gOnEvent = [&](int number) {

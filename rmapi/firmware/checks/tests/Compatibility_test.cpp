@@ -85,9 +85,9 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
                         UNREADABLE = RM_STATUS_ERROR_READING_RESOURCE, WRONG_BASE = RM_STATUS_ERROR_FW_IMAGE_BASE,
                         NOT_SIGNED = RM_STATUS_ERROR_FW_SIGNATURE;
 
-    // The first argument of checkFile() is the family of the adapter. The list of its programs and the OEM flag can
-    // follow. Each file contains an id, such as 0x78. If the expected status is OK, this id belongs to the family. If
-    // it is WRONG_ADAPTER, the id belongs to other families, unless a comment names another reason.
+    // The first argument of checkFile() describes the adapter: its family, then optionally its list of accepted
+    // programs and its OEM flag. Each file contains an id, such as 0x78. If the expected status is OK, this id belongs
+    // to the family. If it is WRONG_ADAPTER, the id belongs to other families, unless a comment names another reason.
 
     // ---- Single programs. createPrgFile(TYPE, ID) creates a program with an id, which says for which adapters it was
     // built. Each family accepts certain ids for each type of program. For the family PELLIX, these are:
@@ -103,8 +103,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFD00}, "a.prg", createPrgFile(Sli3, 0xCD)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", createPrgFile(Sli3, 0xCD)), OK);
 
-    // In some families, a program in a file of its own needs another id than the same program in an image. These are
-    // the ids for single programs.
+    // In some families, a single program (.prg file) needs another id than the same program in an image with several
+    // programs. These are the ids for single programs.
     EXPECT_EQ(checkFile({0xF185}, "a.prg", createPrgFile(Sli2, 0x39)), OK);
     EXPECT_EQ(checkFile({0xF185}, "a.prg", createPrgFile(Sli2, 0x31)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xF912}, "a.prg", createPrgFile(Firmware, 0xD0)), OK);
@@ -132,7 +132,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), OK);
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", createPrgFile(Firmware, 0x56)), WRONG_ADAPTER);
 
-    // In a DWC image, the image (type 7) and each of its programs must be in the list.
+    // If an image contains programs (.dwc file), the adapter's list must contain the image itself (type 7), and each
+    // program.
     EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", createDwcFile(0x55, {{Firmware, 0x56, VERSION}})), OK);
     EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc",
                         createDwcFile(0x55, {{Firmware, 0x56, VERSION}, {Sli3, PELLIX_SLI3, VERSION}})),
@@ -146,8 +147,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", createDwcFile(0xE3, {{Sli1, 0x11, VERSION}})),
               WRONG_ADAPTER);
 
-    // A boot image (type 3) must be in the list, even for an adapter of an OEM. A kernel (type FF) can be in the list,
-    // or have the id of the family.
+    // For boot images (type 3), adapters of an OEM are no exception: they accept only the ids in their list. A kernel
+    // (type FF) can be in the list, or have the id of the family.
     EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBootCodeImage(PELLIX_BOOT, VERSION, PELLIX)),
               WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBootCodeImage(0x55, VERSION, PELLIX)), OK);

@@ -7,7 +7,6 @@
 #include "RmLibrary.h"
 #include "common/Bytes.h"
 
-// The argument is the WWPN of the port.
 int main(int count, char** arguments)
 {
     if (count != 2 || RM_InitLib() != RM_STATUS_OK)

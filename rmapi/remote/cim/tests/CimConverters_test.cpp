@@ -76,9 +76,9 @@ std::string convertProductData(auto convert, const auto& record, uint32_t capaci
     return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
 
-// The functions for product data require a buffer that is larger than the entries by this number of bytes. They write
-// only one of these bytes, the zero byte that ends the data. But callers can see which buffers are too small, so this
-// number must not change. (After the entry of a keyword, the functions require only the zero byte.)
+// After each entry of the product data, this number of bytes must remain free in the caller's buffer. The functions
+// write only one of these bytes, the zero byte that ends the data. But callers can see which buffers are too small, so
+// this number must not change. The entries for VPDData::keywords are an exception: after them, one free byte is enough.
 constexpr uint32_t REQUIRED_FREE_BYTES = 3;
 
 }  // namespace

@@ -61,7 +61,8 @@ constexpr uint8_t REASON_OTHER = 0x09;
 constexpr uint8_t REASON_MORE_DATA = 0x16;  // the list of the caller is too small
 constexpr uint8_t REASON_VENDOR = 0xFF;     // another field of the reply says why the agent refuses the request
 
-// Why an agent refuses a request. The command decides in which of the last three fields the agent reports a status.
+// Describes why an agent refuses a request. The command decides whether the agent reports its status in `explanation`,
+// in `vendorByte` or in `statusWord`.
 struct Refusal {
     uint8_t reason = REASON_VENDOR;
     uint32_t explanation = 0;

@@ -98,7 +98,7 @@ TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
         expectWordsOnWire<RM_QCN_SETTING>(swap, convertedWords);
     }
 
-    // The record that contains the version, and then all settings
+    // RM_QCN_PARAMS contains a version, and then the three sets of settings. `all` lists the words that are converted.
     constexpr size_t VERSION = 0, SETTING_SIZE = 17;  // in words
     WordIndexes all = {VERSION};
     size_t begin = VERSION + 1;
@@ -169,8 +169,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
 
 TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
-    // The general settings. Bytes that the test does not set must not be converted. The settings of the modules follow
-    // below.
+    // The general settings. The settings of the modules follow below.
     auto log = makeUnsetRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
@@ -220,8 +219,8 @@ static std::unique_ptr<RM_ADAPTER_CONFIG_INFO> makeConfigWithTwoPorts()
     return config;
 }
 
-// Returns the payload that the request for makeConfigWithTwoPorts() must have. It contains only some fields of the
-// configuration, whose values are 2 to 9. All other bytes are 0.
+// Returns the expected payload of the request that sends the configuration from makeConfigWithTwoPorts(). The payload
+// contains only some fields of the configuration, whose values are 2 to 9. All other bytes are 0.
 static Bytes makePayloadWithTwoPorts(size_t size)
 {
     Bytes payload(size);
@@ -272,8 +271,8 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
     const auto firstDifference = std::ranges::mismatch(payload, expected).in1 - payload.begin();
     EXPECT_EQ(payload, expected) << "the first difference is at byte " << firstDifference << " of the payload";
 
-    // The configuration claims to have 1000 ports, but it has space for only ADAPTER_CONFIG_MAX_PORTS (16), and so has
-    // the request. The address sanitizer checks that nothing is written past the end of the request.
+    // The configuration claims to have 1000 ports. But the configuration and the request have space for only 16 ports
+    // (ADAPTER_CONFIG_MAX_PORTS). The address sanitizer checks that nothing is written past the end of the request.
     config->portCount = 1000;
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 }

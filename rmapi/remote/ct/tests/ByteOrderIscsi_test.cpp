@@ -45,7 +45,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     expectOnWire(swap_LoginInfo, login, loginWire);
     expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire());
 
-    // The initiator. Bytes that the test does not set must not be converted.
+    // The properties of the initiator
     auto initiator = makeUnsetRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
@@ -82,14 +82,14 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
-    // A target. Bytes that the test does not set must not be converted.
+    // A target. Its last 4 bytes, which contain flags, are checked below.
     auto info = makeUnsetRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
     const WireParts target = {textField("iqn.target", 256), textField("disk", 256)};
     expectOnWire(swap_iSCSITarget, info.target, target);
 
-    // The properties of a target. The 4 bytes after the alias contain flags, which are checked below.
+    // The properties of a target. The 4 bytes after the alias are the flags.
     info.ETO = 0x0102;
     info.ETO_min = 0x0304;
     info.ETO_max = 0x0506;
@@ -102,7 +102,8 @@ TEST(ByteOrderIscsi, ConvertsTargets)
     expectOnWire(swap_TargetPortal, portal, {ADDRESS6_WIRE, "0102 03 04"});
     expectOnWire(swap_IpInfo, ADDRESS6, {ADDRESS6_WIRE});
 
-    // Only two of the flags of a target are converted. The other flags of the destination must not change.
+    // Only the flags ISCSI_TARGET_SESSIONS and ISCSI_TARGET_CONNECTED are copied. The other flags of the destination
+    // must not change.
     _RM_ISCSI_TARGET from{}, to{};
     constexpr uint8_t OTHER_FLAGS = 0x05;
     from.flags = 0xFF & ~ISCSI_TARGET_SESSIONS;
@@ -131,8 +132,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
     // The id of a session, and the bytes that are expected for it
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
-    // The three parts of a session: login, statistics and connection. Bytes that the test does not set must not be
-    // sent.
+    // The three parts of a session: login, statistics and connection
     auto session = makeUnsetRecord<_RM_ISCSI_SESSION_INFO>();
     session.login = {0x101, 0x102, 0x103, 0x104, 5, 6, 7, 8, 9, 10, 11, 12};
     const WireParts login = {"00000101 00000102 00000103 00000104 05 06 07 08 09 0A 0B 0C"};
@@ -149,7 +149,8 @@ TEST(ByteOrderIscsi, ConvertsSessions)
                                   "00000301 00000302 00000303 0304 05 06 00000307 00000308"};
     expectOnWire(swap_ConnectionInfo, session.connection, connection);
 
-    // The whole session: the three parts, and then its own fields. The meanings of `value` and `value2` are not known.
+    // The whole session: login, statistics and connection, and then its own fields. The meanings of `value` and
+    // `value2` are not known.
     session.value = 0x0102030405060708;
     session.SessionISID = 0x401;
     session.value2 = 0x402;
@@ -166,8 +167,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
     // Sizes of two texts in bytes: the name of a LUN, and the names in the statistics of a port
     constexpr size_t LUN_NAME_SIZE = 226, STATISTICS_NAME_SIZE = 225;
 
-    // A LUN, and the bytes that are expected for it. Bytes that the test does not set must not be converted. The
-    // meanings of value, value2 and value3 are not known (see RmIscsi.h).
+    // A LUN, and the bytes that are expected for it. The meanings of value, value2 and value3 are not known (see
+    // RmIscsi.h).
     auto lun = makeUnsetRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
@@ -207,9 +208,9 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 
 TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 {
-    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. Bytes that the
-    // test does not set must not be converted. The meanings of nicByteA, nicByteB, and value to value4 are not known
-    // (see RmIscsiNetwork.h).
+    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. The reserved
+    // byte before them and the IPv6 settings must not be copied. The meanings of nicByteA, nicByteB, and value to
+    // value4 are not known (see RmIscsiNetwork.h).
     auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;

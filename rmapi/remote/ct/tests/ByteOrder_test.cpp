@@ -168,7 +168,8 @@ TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
 
 TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 {
-    // The tags whose values are 32-bit numbers. Values of all other tags are not converted.
+    // Each row contains a kind of attribute block, and the tags whose values are 32-bit numbers in such a block. Only
+    // these values are converted.
     constexpr uint32_t UNKNOWN_KIND = 0;
     const struct {
         const char* title;
@@ -215,7 +216,6 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
         "2001020304050607",         "1001020304050607",           notConverted(4), "0102030405060708",
     };
 
-    // Convert a list with two entries.
     struct Two {
         RM_FcpScsiEntry entries[2];
     };
@@ -256,7 +256,8 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
     constexpr uint32_t WITHOUT_LAST_BYTE = sizeof entries - 1;  // so the third entry is incomplete
     EXPECT_EQ(SwapBindingData(swapped, entries, WITHOUT_LAST_BYTE), SUCCESS);
 
-    // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not converted.
+    // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not copied, and
+    // stays 0.
     const RM_NodeInfoEntry& node = swapped[1];
     EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
                 ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));

@@ -95,8 +95,8 @@ TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
     memcpy(words + PAYLOAD, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
 
-    // Send the request. The agent rejects the digest of the first attempt, so the request is sent twice. The second
-    // order says that the agent rejects only one request, and then replies normally.
+    // Send the request. refuse() makes the agent reject the digest of the login, and sendOrder() limits this to one
+    // request. So the request is sent twice.
     constexpr uint8_t WRONG_DIGEST = 0x22;
     agent.refuse(opcodes::ECHO, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::ECHO, 1));
@@ -125,8 +125,7 @@ TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
 
 TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
 {
-    // Prepare a request. Its reply buffer has space only for the header. The command is CREATE_KEY, because it is
-    // always sent with the long GS4 header.
+    // Prepare a request whose reply buffer has space only for the header. CREATE_KEY always uses the long GS4 header.
     constexpr uint32_t SIZE = 268, ONLY_HEADER = CT_GS4_HEADER_SIZE, REPLY_LENGTH = 300;
     constexpr size_t COMMAND_WORD = 2;
     CT_Req* request;
@@ -211,9 +210,9 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
 
 TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
 {
-    // The payload of the reply consists of a word that is not copied, and of ten bytes of data. Each row contains the
-    // size of the reply buffer, the payload, and the size of the caller's buffer. Then it contains the expected status
-    // and size.
+    // The payload of the reply consists of a word that is not copied, and of ten bytes of data. In each row,
+    // replyCapacity is the size of the buffer for the whole reply, and bufferSize the size of the buffer to which the
+    // data are copied. The row also contains the expected status and size.
     constexpr uint32_t DATA_SIZE = 10, EXACT_CAPACITY = CT_GS3_REPLY_DATA + DATA_SIZE;
     const std::string skippedWord = formatWord(0), data = "0102030405060708090a";
     const struct {
@@ -245,8 +244,8 @@ TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
         EXPECT_EQ(buffer, row.status == RM_STATUS_OK ? parseHex(data) : unchanged);
     }
 
-    // getReplyCapacity() adds 108 bytes for the header and the skipped word. The result is never larger than 9216, the
-    // length of the longest reply.
+    // getReplyCapacityForData() adds 108 bytes: the header, and the first word of the payload, which is not copied. The
+    // result is never larger than 9216, the length of the longest reply.
     EXPECT_EQ(CtExchange::getReplyCapacityForData(100), 208u);
     EXPECT_EQ(CtExchange::getReplyCapacityForData(9200), 9216u);
     EXPECT_EQ(CtExchange::getReplyCapacityForData(UINT32_MAX), 9216u);
@@ -348,7 +347,6 @@ TEST_F(CtRequest, IsLoggedIfTheAgentRejectsIt)
 
 TEST_F(CtRequest, HasItsOwnTransactionIdIfManyThreadsSend)
 {
-    // Eight threads send ten requests each.
     constexpr size_t THREADS = 8, ROUNDS = 10;
     std::vector<std::thread> threads;
     for (size_t i = 0; i < THREADS; ++i)

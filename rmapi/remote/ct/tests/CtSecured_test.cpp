@@ -27,7 +27,7 @@ static constexpr uint8_t MANAGEMENT_HOST_ONLY = 0x19, IS_MANAGEMENT_HOST = 0x20,
 // hexadecimal digits.
 static constexpr char MAXIMUM_SIZE_DIGITS[] = "4000";
 
-// Sizes in bytes, in the messages on the network
+// The sizes of the parts of a message, in bytes
 static constexpr size_t HEADER_SIZE = 104, LOGIN_HEADER_SIZE = 240;  // headers without and with a login
 static constexpr size_t ECHO_PAYLOAD_SIZE = 20, ECHO_PATTERN_OFFSET = 16;
 static constexpr uint32_t ECHO_PATTERN = 0x01020304;
@@ -70,7 +70,7 @@ protected:
 
     // The beginning of each header: all fields up to the transaction id.
     static constexpr size_t HEADER_START_SIZE = 24;
-    // Returns the expected beginning of a header that has space for a login, in hexadecimal.
+    // Returns the expected beginning of a long header, which has fields for a login. The result is in hexadecimal.
     static std::string formatLoginHeaderStart(const std::string& opcode, uint32_t transactionId)
     {
         const std::string revisionAndType = "03000000 0a102400", reserved = "00000000 00000000";
@@ -132,7 +132,8 @@ TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
     OOB_RizOBTcpSockCloseRemoteHost(handle);
 
     // The agent must refuse the request, because each key is valid only once.
-    constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;  // fields of the header
+    // These bytes of the header say whether and why the agent has refused the request.
+    constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;
     const std::string reject = std::string("8001") + MAXIMUM_SIZE_DIGITS, wrongDigest = "00ff0022";
     EXPECT_EQ(formatHex(reply.substr(RESPONSE_POSITION, RESPONSE_SIZE)), reject + wrongDigest);
 }
@@ -173,8 +174,8 @@ TEST_F(SecuredRequest, NeedsOneAttemptIfSeveralThreadsSend)
 
 TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
 {
-    // The agent rejects the digest of the first attempt. The second order says that the agent rejects only one request,
-    // and then replies normally.
+    // refuse() makes the agent reject the digest of the login, and sendOrder() limits this to one request. So the
+    // command below is sent twice.
     agent.refuse(opcodes::SET_ADAPTER_ATTRIBUTE, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::SET_ADAPTER_ATTRIBUTE, 1));
 
@@ -189,8 +190,8 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
     EXPECT_EQ(exchange.getStatusFromStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
 
-    // Each attempt consists of a request for a key and the command. Both commands must have the same size and content,
-    // except for the login.
+    // The command was sent twice, each time after a request for a key. Both times, it must have the same size and
+    // content, except for the login.
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 4u);
     const std::string &firstAttempt = received[1], &secondAttempt = received[3];

@@ -36,7 +36,7 @@ protected:
     }
 
     static constexpr uint32_t ANY_TIMEOUT = 4;  // for requests that ignore the time limit of the caller
-    static constexpr auto DO_NOT_WAIT = 0s;     // for a HostTurn that gives up at once if another thread has its turn
+    static constexpr auto DO_NOT_WAIT = 0s;     // lets HostTurn give up at once if another thread uses the host
 
     sim::TestAgent agent{"ct-timeouts=10.33.0.2"};
 };
@@ -102,7 +102,7 @@ TEST_F(CtTimeouts, EndTheWaitIfAnotherThreadKeepsItsTurn)
         EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
 
-        // Requests without a login do not have to wait. The first of them uses the time limit of the caller.
+        // Requests without a login do not have to wait. Only TEST_RESULTS uses the time limit that the caller passes.
         constexpr uint32_t ONE_MINUTE = 60;
         EXPECT_EQ(sendRequest(opcodes::TEST_RESULTS, ONE_MINUTE), RM_STATUS_OK);
         EXPECT_EQ(sendRequest(opcodes::CANCEL_TEST, ANY_TIMEOUT), RM_STATUS_OK);

@@ -29,7 +29,6 @@ constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
 constexpr uint32_t HEADER_SIZE = 104;
 
-// Tests of the class Request.
 class RequestObject : public CtTest {
 protected:
     Request makeRequest(const RequestFormat& format = FORMAT) const { return Request(format, agent.host(), PORT); }
@@ -69,11 +68,11 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
         "0a0b0c0d",          // 12: the number that writeWord() has written, in big-endian order
         "0d0c0b0a",          // 16: the same number, which writeWordLe() has written in little-endian order
         "61626300",          // 20: the text, which is shortened so that it ends with a NUL
-        "0102000003040506",  // 24: the first record, with its gap
+        "0102000003040506",  // 24: the first record, with a gap of two bytes after 0102
         "0000000000000000",  // 32: the second record, which is missing
-        "0304050600000000",  // 40: one word of an array
+        "0304050600000000",  // 40: the word that writeWords() has written, and four unused bytes
         "01000000",          // 48: the request contains the first record, but not the second one
-        "00000007",          // 52: the single byte is the last one
+        "00000007",          // 52: three unused bytes, and the byte that writeByte() has written
     };
     std::string payload;
     for (const std::string& field : expected)
@@ -136,7 +135,6 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         ReplyRule rule;
         RM_STATUS statuses[std::size(replies)];
     } rules[] = {
-        // name, rule, and the expected status for each of the five replies above
         {"checkAccepted", rule::getGeneralErrorIfRejected, {ERROR, ERROR, ERROR, ERROR, ERROR}},
         {"explanation", rule::getExplanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
         {"getExplanationOrNotSupported",
@@ -193,7 +191,7 @@ TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
     EXPECT_EQ(pair.word, 0x03040506u);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
 
-    // readStatus() returns the status that the reply contains. A read function also sends the request.
+    // readStatus() first sends the new request, and then returns the status that the reply contains.
     EXPECT_EQ(makeRequest().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
 
     // The reply is one byte shorter than required.

@@ -120,13 +120,13 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     swap(&received, &sent);
     EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 
-    // `received` is in host order again, and its unconverted bytes are still UNSET.
+    // Convert `received` in place. It is in host order again, and its unconverted bytes still have the value UNSET.
     swap(&received, &received);
     EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }
 
-// Like expectOnWire(), for a list that consists of its length, a second word, and two copies of the entry. `entryParts`
-// may leave out unconverted bytes at the end of an entry.
+// Tests a function that converts a list, in the same way as expectOnWire(). The list consists of its length, a second
+// word, and two copies of `entry`. If the last bytes of an entry are not converted, `entryParts` may leave them out.
 template <typename List, typename Entry>
 void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, WireParts entryParts)
 {

@@ -8,8 +8,8 @@
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 constexpr RequestFormat GET_MODE = {GS4, 0x601, GS4_REQUEST_SIZE, 280};
 constexpr RequestFormat SET_MODE = {GS4, 0x602, 296, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_CHANNELS = {GS4, 0x603, 2388, 2372};
@@ -102,8 +102,8 @@ static constexpr RequestFormat makeChannelStateFormat(const char* traceBefore)
 constexpr RequestFormat ENABLE_CHANNELS = makeChannelStateFormat("%s: Enable all channels: rSize1=%08x");
 constexpr RequestFormat DISABLE_CHANNELS = makeChannelStateFormat("%s: Replacing link state: rSize1=%08x");
 
-// Returns true if the agent reports that it does not enable and disable channels itself. Returns false if the agent
-// does this, or if the feature cannot be read.
+// Returns true if the library must send requests that enable and disable channels, because the agent does not do this
+// itself. Returns false if the agent does it, or if the feature cannot be read.
 static bool needsChannelStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t enablesChannelsItself = 0;

@@ -5,8 +5,8 @@
 
 constexpr RequestStyle DCB = {.rule = rule::getVendorByteAsStatus};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat GET_LLDP       = {DCB, 0x401,  124, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestFormat SET_LLDP       = {DCB, 0x402,  164, CT_REPLY_SIZE, {4, 12}};
@@ -160,8 +160,8 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 
 // ---- All DCB settings in one record
 
-// Reads all DCB settings except those for congestion notification. Before the call, params->defaults says which: with
-// 0, the agent sends the present settings, and with 1, it recommends settings for the protocols of the port.
+// Reads all DCB settings except those for congestion notification. If params->defaults is 0 before the call, the agent
+// sends the present settings. If it is 1, the agent recommends settings for the protocols of the port.
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload
@@ -180,7 +180,6 @@ RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAM
 
 // ---- Congestion notification (QCN)
 
-// Reads the settings for congestion notification.
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
@@ -188,7 +187,6 @@ RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* par
         .readRecord(RECEIVED_RECORD_OFFSET, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
-// Changes the settings for congestion notification.
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };

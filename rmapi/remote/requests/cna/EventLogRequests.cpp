@@ -8,8 +8,8 @@ constexpr RequestStyle READING = {.traceFormats = NO_TRACE};
 constexpr RequestStyle CLEARING = {
     .otherHostStatus = RM_STATUS_ERROR_NOT_SUPPORTED, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestFormat CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 

@@ -9,8 +9,9 @@
 constexpr RequestStyle FCOE = {.rule = rule::getVendorByteAsStatus};
 constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>);
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host. The size of SET_CONNECT_LIST does not include the list.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values. The size of SET_CONNECT_LIST does not
+// include the list.
 // clang-format off
 constexpr RequestFormat GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestFormat SET_FIP          = {FCOE_WITH_STATUS, 0x40C, 136, CT_REPLY_SIZE, {16, 24}};
@@ -79,7 +80,6 @@ RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_
 
 // ---- The list of FCoE forwarders that the port has discovered
 
-// Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 {
     constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload

@@ -24,8 +24,8 @@ static RM_STATUS getAndTraceIscsiReplyStatus(const CtExchange& exchange)
 
 // The style of requests whose reply can contain an error code even if the agent accepts the request.
 constexpr RequestStyle WITH_STATUS = ISCSI.withRule(getAndTraceIscsiReplyStatus);
-// The trace line `before` has always contained the name of a different function. "%.0s" skips the correct name, which
-// is the first argument.
+// The trace line `before` contains the name of a different function, because texts in the log must not change. "%.0s"
+// skips the correct name, which is the first argument of the line.
 constexpr RequestStyle PAGE = {
     .traceFormats = {.entry = nullptr,
                      .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
@@ -37,8 +37,8 @@ constexpr RequestStyle BOOT = {
     .traceFormats = {
         .before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE,         {8, 16},         30};
 constexpr RequestFormat SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE,         {2324, 2332},    30};
@@ -416,7 +416,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
     Request request(GET_TARGET_PORTALS, host, port);
     if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    // The blank between "fit" and "into" has always been missing, and the texts in the log must not change.
+    // The blank between "fit" and "into" is missing, but texts in the log must not change.
     return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
                        "NumPortalsReceived=%x");

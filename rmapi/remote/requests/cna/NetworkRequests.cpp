@@ -3,16 +3,17 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// The style of the requests for the ARP table and the routing table. The trace line `accepted` has always contained the
-// same name for both requests. "%.0s" skips the correct name, which is the first argument.
+// The settings that the requests for the ARP table and the routing table share. The trace line `accepted` contains the
+// name RRM_Ini_GetARPTable for both tables, because texts in the log must not change. "%.0s" skips the name of the
+// calling function, which is the first argument of the line.
 constexpr RequestStyle TABLE = {
     .rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
     .traceFormats = {
         .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY, 20};
 constexpr RequestFormat GET_SETTINGS   = {
@@ -175,7 +176,7 @@ static RM_STATUS readArpOrRoutingTable(Request& request, Table* table, Convert c
     constexpr uint32_t COUNT = 8, ENTRIES = 16;  // offsets in the payload of the reply
     constexpr ListOffsets OFFSETS = {.count = COUNT, .entries = ENTRIES, .neededCount = COUNT};
     readListAndNumber(request, OFFSETS, table, MAX_ENTRIES_OFFSET, &table->max_entries, convert);
-    // This trace line has always contained the same name, also for the routing table.
+    // This line also contains RRM_Ini_GetARPTable for the routing table, because texts in the log must not change.
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
     return request.status();
@@ -204,7 +205,6 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
     return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
 }
 
-// Reads the routing table of an iSCSI initiator.
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);

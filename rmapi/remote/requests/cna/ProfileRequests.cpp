@@ -20,8 +20,8 @@ static RM_STATUS getAriReplyStatus(const CtExchange& exchange)
 constexpr RequestStyle PLAIN = {.rule = rule::getStatusWordOrError, .type = CT_GS4};
 constexpr RequestStyle PAGE = {.rule = rule::getGs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 // clang-format off
 constexpr RequestFormat GET_CONFIG        = {GS4,                 0x703, GS4_REQUEST_SIZE, 11180};
 constexpr RequestFormat SET_CONFIG        = {GS4,                 0x704, 11196,            GS4_STATUS_REPLY_SIZE};
@@ -40,7 +40,7 @@ constexpr RequestFormat SET_PROTOCOLS     = {
 // ---- The configuration of ports and functions
 
 // There are several versions of the record RM_ADAPTER_CONFIG_INFO. In the old versions, the active profile contains no
-// SR-IOV flags, and agents expect each change twice. It is not known why they expect it twice.
+// SR-IOV flags. With these versions, agents expect that the request for a change is sent twice, for an unknown reason.
 static bool hasOldRecordVersion(const RM_ADAPTER_CONFIG_INFO& config)
 {
     constexpr uint32_t LAST_OLD_VERSION = 3;
@@ -48,8 +48,8 @@ static bool hasOldRecordVersion(const RM_ADAPTER_CONFIG_INFO& config)
 }
 
 namespace {
-// The fields that the functions below convert. RecordFields.h explains the macros. The list Function does not contain
-// the flags of a function, because convertProfile() copies them.
+// These lists contain the fields that are converted. RecordFields.h explains the macros. The list Function does not
+// contain the member `flags`, because convertProfile() copies the flags.
 FIELD_LIST(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELD_RANGE(version, capabilities), FIELD(rebootRequired))
 FIELD_LIST(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
 FIELD_LIST(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELD_RANGE(mac, reserved2))

@@ -16,7 +16,7 @@ RM_API RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_POR
 RM_API RM_STATUS RRM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info);
 RM_API RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name);
 
-// The size of the data that RRM_GetProtocolInfo() copies into `info`. Their format is not known, because only agents
-// use it.
+// The size of the data that RRM_GetProtocolInfo() copies into `info`. The library only copies these data, and their
+// format is not known.
 constexpr size_t PROTOCOL_INFO_SIZE = 2456;
 RM_API RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info);

@@ -1,4 +1,4 @@
-// Styles, sizes and functions that are common to several kinds of requests for converged adapters.
+// Styles (see RequestStyle), sizes and functions that several kinds of requests for converged adapters share.
 #pragma once
 
 #include <utility>

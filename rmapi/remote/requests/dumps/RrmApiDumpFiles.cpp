@@ -43,8 +43,8 @@ constexpr RequestStyle PIECES = {.rule = getFilePieceReplyStatus,
                                                   .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
                                                   .succeeded = PAGES.traceFormats.succeeded}};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values.
 constexpr RequestFormat GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
@@ -103,7 +103,6 @@ RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 
 // ---- Names
 
-// Writes a trace line if the status is a failure. Returns the status.
 static RM_STATUS traceIfFailed(RM_STATUS status, const char* callerName = __builtin_FUNCTION())
 {
     if (status != RM_STATUS_OK)

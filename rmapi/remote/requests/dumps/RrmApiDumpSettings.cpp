@@ -14,9 +14,9 @@ constexpr RequestStyle SETTING = {
     .traceFormats = {.unknownCommand = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host, timeout in seconds. The sizes of ATTRIBUTE and VNTAG do not include the value that the request
-// contains.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host, timeout in seconds. Missing members have their default values. The sizes of
+// ATTRIBUTE and VNTAG do not include the value that the request contains.
 constexpr RequestFormat ATTRIBUTE = {SETTING, 0x457, 272, 248};
 constexpr RequestFormat VNTAG = {SETTING, 0x458, 276, 248};
 constexpr RequestFormat GET_LOGGING = {{.rule = rule::getVendorByteAsStatus}, 0x459};

@@ -76,7 +76,8 @@ public:
     {
         return sendAndCheckReplyLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
     }
-    // Clearer names for the two functions above if the reply has already arrived, because nothing is sent then.
+    // Call these functions if the reply has already arrived. They do the same as the two functions above, but their
+    // names say that nothing is sent.
     RM_STATUS checkReplyLength() { return sendAndCheckReplyLength(); }
     RM_STATUS readDriverStatus() { return sendAndReadStatus(); }
 

@@ -7,14 +7,16 @@
 
 constexpr RequestStyle WITH_STATUS = {.rule = rule::getVendorByteOrNotSupported};
 constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::getGeneralErrorIfRejected};
-// One trace line has always contained a misspelt name. "%.0s" skips the correct name, which is the first argument.
+// This trace line contains a misspelt name, because texts in the log must not change. "%.0s" skips the correct name,
+// which is the first argument of the line.
 constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .rule = WITH_STATUS.rule,
     .traceFormats = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
 
 constexpr PagedListFormat BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host. The sizes of SET and REMOVE do not include the entries of the list.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values. The sizes of SET and REMOVE do not
+// include the entries of the list.
 constexpr RequestFormat SET = {WITH_STATUS, 0x172, 132, 112};
 constexpr RequestFormat REMOVE = SET.withOpcode(0x173);
 constexpr RequestFormat REMOVE_ALL = {WITH_MISSPELT_TRACE, 0x174, 128, 108};
@@ -91,8 +93,8 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
-    // The last field of an entry, isNvme, is only used for ports of this host. So requests and replies end before this
-    // field of the last entry.
+    // The last field of an entry, isNvme, is only used for ports of this host. So requests and replies do not contain
+    // this field of the last entry.
     constexpr uint32_t LAST_FIELD_SIZE = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;

@@ -15,8 +15,8 @@ SENT_FIELDS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(
 
 namespace {
 
-// Replies are not converted completely: the new secrets in PasswordReply and the whole record in StateReply are copied
-// as bytes, because agents send these parts in the byte order of this host.
+// Replies are not converted completely. Agents send the new secrets in PasswordReply and the whole record in StateReply
+// in little-endian byte order, which is also the order of this host. So these parts are copied as bytes.
 FIELD_LIST(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
            FIELD(currentRemote), BYTES_FROM_TO(newLocal, newRemote))
 FIELD_LIST(Entity, HBA_NAME, FIELD(wwn))
@@ -40,7 +40,7 @@ struct Command {
     uint16_t opcode;
     RecordFormat first = {};   // format of the first record in the request
     RecordFormat second = {};  // format of the second record in the request
-    RecordFormat reply = {};   // format of the record in the reply
+    RecordFormat reply = {};
 };
 
 constexpr Command LIST_ENTITIES = {0x1EE};

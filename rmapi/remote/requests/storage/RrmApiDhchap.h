@@ -3,7 +3,7 @@
 // others.
 //
 // The functions return RM_STATUS_ERROR if a pointer is null, or if no reply arrives. Otherwise, they return the status
-// that the remote host reports. If they fail, they do not change the caller's record.
+// that the remote host reports. If they fail, they do not change the caller's record, except for the count of a list.
 #pragma once
 
 #include "RmDhchap.h"

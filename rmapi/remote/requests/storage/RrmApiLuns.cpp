@@ -7,8 +7,8 @@
 
 constexpr RequestStyle LUNS = {.rule = rule::getVendorByteOrError};
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offset of
-// the port.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
 constexpr RequestFormat SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
 constexpr RequestFormat PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
@@ -20,9 +20,8 @@ constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO
 
 // ---- Masks
 
-// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks, for example one for
-// now, and one for the time after a restart. `selector` is 0 for the first list, and 1 for the second one (see
-// RmLuns.h).
+// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks. `selector` is 0 for
+// the first list, and 1 for the second one. Only the remote host defines what each list is for (see RmLuns.h).
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
@@ -121,7 +120,8 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
 
 namespace {
 
-// The two versions of the request differ in their opcode, their byte order and their entries.
+// The request for the LUNs with priority has two versions. They differ in their opcode, their byte order and the
+// entries of the reply.
 struct ListVersion {
     RequestFormat format;
     // The function that writes a number into the request, in the byte order of this version.

@@ -54,7 +54,6 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
     return request.readReply(FIRST_FIELD, count);
 }
 
-// Counts the routes of a remote host.
 RM_STATUS RRM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
     return remoteMpGetCount(host, port, count, ALL_DEVICES, ROUTE_COUNT);
@@ -80,7 +79,7 @@ static size_t getPathListSizeInBytes(const mplPathList& list)
     return sizeof list + list.pathCount * sizeof(mplPathEntry);
 }
 
-// Returns a copy of the format whose request has space for this number of paths.
+// Returns a copy of `format` with a larger request, which has space for `count` paths.
 static MultipathFormat makeFormatWithSpaceForPaths(MultipathFormat format, uint32_t count)
 {
     format.request.size += count * uint32_t(sizeof(mplPathEntry));
@@ -198,7 +197,6 @@ RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
         .sendAndReadStatus();
 }
 
-// Reads a description of a path.
 RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
                              const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_INFO* info)
 {
@@ -328,7 +326,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     constexpr uint32_t COUNT = 8, PARAMETERS = 12;  // offsets in the payload of the reply
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t received = 0;
-    request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);  // also sends the request
+    request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);  // readReply() sends the request
     request.markFailedUnless(isValidCount(received), RM_STATUS_ERROR)
         .markFailedUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.readReply(PARAMETERS, params, received * sizeof *params) == RM_STATUS_OK)
@@ -340,7 +338,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
 RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
 {
     if (first > UINT8_MAX || second > UINT8_MAX) {
-        // This trace line has always contained the name of another function.
+        // This line contains the name of another function, because texts in the log must not change.
         trace(TRACE_MULTIPATH, "\nRRM_mplGetCfgParam: Bad hbeat intervals passed in = %d and %d.", int(first),
               int(second));
         return RM_STATUS_ERROR;

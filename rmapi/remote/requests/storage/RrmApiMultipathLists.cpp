@@ -27,9 +27,9 @@ public:
     uint64_t getSizeForEntries(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
     uint64_t getWireSizeForEntries(uint32_t entries) const { return getSizeForEntries(std::max(entries, 1u)); }
 
-    // A request for a list has the form of a list with one entry. Its header says what to read, for example the paths
-    // of which route, and contains the capacity of the caller's list. This function writes the header, and also the
-    // first entry if the caller's list has space for one.
+    // A request for a list has the form of a list with one entry. Its header contains the capacity of the caller's
+    // list. The header can also select what to read, for example the route whose paths are needed. This function writes
+    // the header, and also the first entry if the caller's list has space for one.
     void writeHeaderAndFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
         request.writeRecordAsWords(offset, m_bytes, getSizeForEntries(std::min(m_capacity, 1u)));
@@ -143,7 +143,7 @@ RM_STATUS readListInChunks(const MultipathFormat& listFormat, const HBA_NAME& ho
     const MultipathFormat chunkFormat =
         makeFormatWithReplyCapacity(listFormat, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(chunkFormat, host, port);
-    // The header of the caller's list says what to read, for example the paths of which route.
+    // The header of the caller's list can select what to read, for example the route whose paths are needed.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
     const RM_STATUS failed = requestListChunk(request, chunkFormat, 0);
     const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA);
@@ -172,7 +172,8 @@ RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MP
         return RM_STATUS_ERROR_INVALID_ARG;
     MultipathFormat format = PATHS;
     format.request.opcode = opcode;
-    constexpr bool SENDS_NEEDED_CAPACITY = true;  // if the caller's list is too small
+    // If the caller's list is too small, the agent sends the needed capacity.
+    constexpr bool SENDS_NEEDED_CAPACITY = true;
     return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, SENDS_NEEDED_CAPACITY);
 }
 
@@ -186,12 +187,12 @@ enum : uint16_t {
 
 }  // namespace
 
-// Lists the routes of a remote host.
 RM_STATUS RRM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    constexpr bool SENDS_NEEDED_CAPACITY = false;  // if the caller's list is too small
+    // If the caller's list is too small, the agent does not send the needed capacity.
+    constexpr bool SENDS_NEEDED_CAPACITY = false;
     return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, SENDS_NEEDED_CAPACITY);
 }
 
@@ -233,7 +234,7 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
     return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST_OFFSET));
 }
 
-// Lists the routes that are free. Only the documentation of the multipath driver says when a route is free.
+// Lists the routes that the multipath driver calls "free" (see RmMultipath.h).
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
     // The numbers are the opcode and the size of the request. CT_REPLY_SIZE is the limit for any reply. Below,

@@ -6,8 +6,8 @@
 
 // ---- Booting
 
-// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
-// the port and the host.
+// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
+// offsets of the port and the host. Missing members have their default values.
 constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::getVendorByteOrNotSupported}, 0x118, 128, 112};
 constexpr RequestFormat SET_NETBOOT = {{.rule = rule::getVendorByteAsStatus}, 0x12E, 144, 108, {24, 32}};
 

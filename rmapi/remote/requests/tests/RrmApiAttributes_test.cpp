@@ -75,8 +75,8 @@ protected:
 
 TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
-    // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result.
-    // COPIED is the block SENT in the byte order of this host.
+    // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result. The
+    // constants SENT and COPIED contain the same block, in network byte order and in the byte order of this host.
     //
     // The library first compares the size of the block with the buffer of the caller. A block that fits into this
     // buffer can still be too long for a reply.
@@ -96,7 +96,7 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
          .status = RM_STATUS_OK,
          .size = BLOCK_SIZE,
          .content = COPIED},
-        // The library replaces the wrong count with the number of entries that it has found.
+        // The block has the wrong count 9. The library must replace it with 1, the number of entries that it has found.
         {.scenario = "a block with one entry that reports nine entries",
          .block = "00000009 0201 0004 61626300",
          .bufferSize = BLOCK_SIZE,
@@ -167,9 +167,9 @@ TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 
 TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 {
-    // The agent refuses each request with the status "overheated", but also sends the block SENT. COPIED is this block
-    // in the byte order of this host. The functions must return the status. They must also copy the block, except for
-    // the attributes of a port.
+    // The agent refuses each request with the status "overheated", but also sends the block SENT. The functions must
+    // return the status. They must also copy the block in the byte order of this host (COPIED). Only
+    // RRM_GetPortAttributes() must not copy it.
     const struct {
         BlockCall call;
         const char* opcode;
@@ -230,8 +230,8 @@ TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 
 TEST_F(RemoteAttributes, ReadsOriginalStatisticsFromAnOlderAgent)
 {
-    // The agent does not support the request for statistics. So the function must send the original request, which the
-    // agent accepts.
+    // The agent does not support the newer request for statistics. So the function must send the older request,
+    // ORIGINAL_STATISTICS, which the agent accepts.
     agent.sendOrder(formatRefuseOrder(opcodes::PORT_STATISTICS, {.reason = REASON_UNKNOWN_COMMAND}));
     acceptWithBlock(ORIGINAL_STATISTICS, "00000001 0401 0008 0000000000000102");
     Block block(100);

@@ -7,13 +7,13 @@
 
 namespace {
 
-// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
+// Opcodes that only the tests in this file need. All other opcodes are in Opcodes.h.
 constexpr char SET_NVP[] = "11e", READ_WAKEUP[] = "184", READ_BEACON[] = "186", SET_BEACON[] = "187",
                SET_TIMED_BEACON[] = "207";
 
 // A request that starts a test. These are the fields of its payload.
 struct TestStart {
-    uint32_t test;                      // the number of the test
+    uint32_t test;                      // the kind of test, for example LOOPBACK
     std::optional<uint32_t> lane = {};  // only in requests for one lane of a trunk
     uint32_t cycles = 0;
     bool stopsAtError = false;
@@ -70,7 +70,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
         const char* title;
         std::function<RM_STATUS()> call;
         const char* opcode;
-        std::string payload;  // without the first word
+        std::string payload;  // without its first word, PAYLOAD_MARK
     } rows[] = {
         {"self test", [&] { return RRM_DiagRunPOST(host, PORT, &handle); }, opcodes::START_TEST,
          formatStart({.test = SELF_TEST, .cycles = 1})},
@@ -168,7 +168,8 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
     }
     EXPECT_EQ(handle, UNCHANGED) << "a refused request must not change the handle";
 
-    // Unknown types of loopback tests are not sent. One lane can have only an external or an internal loopback.
+    // The functions refuse unknown types of loopback tests. For a single lane of a trunk, they refuse all types except
+    // the external and the internal loopback.
     constexpr uint32_t UNKNOWN_TYPE = 7;
     agent.replyNormally();
     EXPECT_EQ(RRM_DiagLoopBackTestV3(host, PORT, UNKNOWN_TYPE, CYCLES, CONTINUE, &handle, LIMITED, nullptr),
@@ -181,7 +182,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 
 TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
 {
-    // A reply contains an unused word, the number of the test, and the other results.
+    // A reply contains an unused word, the kind of the test, and then the fields in otherResults.
     const std::string unusedWord = formatZeros(4), loopback = formatWord(2), cableTest = formatWord(13);
     const std::string state = formatWord(2), requestedCycles = formatWord(5), finishedCycles = formatWord(3);
     const std::string time = formatWord(0), status = formatWord(0), errorInfo = formatWord(0x01020304);
@@ -225,7 +226,6 @@ TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
         EXPECT_EQ(results.DiagTest, uint32_t(RM_DIAG_TEST_TDR)) << "the results of the cable test must remain";
     }
 
-    // The agent is busy.
     agent.replyNormally();
     agent.sendOrder(formatRefuseOrder(opcodes::TEST_RESULTS, {.reason = REASON_BUSY}));
     EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), RM_STATUS_ERROR_HBA_BUSY);

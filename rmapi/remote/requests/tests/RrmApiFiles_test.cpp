@@ -20,8 +20,9 @@ protected:
 
 TEST_F(FileTransfer, SendsTheWholeFile)
 {
-    // Sizes of requests in bytes. A fragment that fills its request is never the last one, so another fragment follows,
-    // which can be empty. sendFile() lets the agent store the file as remote.bin.
+    // Sizes of requests in bytes. The first request contains the name of the file, "remote.bin". The next ones contain
+    // fragments of its content. A fragment that fills its request is never the last one, so another fragment follows,
+    // which can be empty.
     constexpr size_t NAME = 180, EMPTY_FRAGMENT = 136, FULL_FRAGMENT = 9216;
     constexpr size_t FRAGMENT_DATA = FULL_FRAGMENT - EMPTY_FRAGMENT;
     const struct {

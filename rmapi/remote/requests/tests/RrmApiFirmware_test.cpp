@@ -46,8 +46,8 @@ TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
 TEST_F(RemoteFirmware, ReturnsWhyADownloadWasRefused)
 {
     // Vendor bytes that say why a download was refused. They have this meaning only if the reason is REASON_VENDOR and
-    // the explanation is 0. For all other refusals, the function returns the general error. STATUS_FOLLOWS is only for
-    // downloads to the FCoE chip: then the first word of data contains the status.
+    // the explanation is 0. For all other refusals, RRM_DownloadFirmware() returns RM_STATUS_ERROR. STATUS_FOLLOWS is
+    // only for downloads to the FCoE chip. It means that the first word of data contains the status.
     constexpr uint8_t DOWNLOAD_FAILED = 0x03, WRONG_IMAGE_TYPE = 0x08, MAILBOX_BUSY = 0x13, MAILBOX_TIMEOUT = 0x14,
                       MAILBOX_FAILED = 0x15, STATUS_FOLLOWS = 0x17, REBOOT_NEEDED = 0x18;
     constexpr size_t FIRST_DATA_WORD = 108;

@@ -29,7 +29,6 @@ TEST_F(RemoteHosts, RegistersAndUnregistersAHost)
     EXPECT_EQ(registerHost(longestName + "more"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("hosts"), "here\n" + longestName + "\n");
 
-    // Unregister the first host.
     EXPECT_EQ(registerHost("here", UNREGISTER), RM_STATUS_OK);
     EXPECT_EQ(agent.query("hosts"), longestName + "\n");
 

@@ -63,8 +63,8 @@ class RemoteNodes : public CtTest {
 protected:
     static constexpr uint32_t NO_TRACE_FLAGS = 0;  // for captureLog(): no trace lines
 
-    // Returns an order for the test agent: it replies to requests for targets with these entries, which follow four
-    // words.
+    // Returns an order for the test agent: it replies to requests for targets with a page that contains these entries.
+    // Four words, which are 0 here, come before the entries.
     static std::string formatPageOrder(const std::string& entries)
     {
         return formatOrderToReplyWithPayload(opcodes::TARGETS, formatZeros(16) + entries);
@@ -125,8 +125,8 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
     // The port has 40 targets, and a page contains up to 16. The first request reads the number of targets. In these
     // rows, the pages that follow do not match this number. READ_NODES_V2 calls RRM_GetAllNodeInfoV2().
     //
-    // The texts in the log are fixed. Some of them are not logical: for an empty page, "< 0" means that the length must
-    // be above 0.
+    // The texts in the log must not change, although some of them are not logical: for an empty page, "< 0" means that
+    // the length must be above 0.
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;  // with the 120 bytes before the page, the reply has 9217 bytes
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
@@ -198,9 +198,9 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
-    // The first request reads the number of targets. In these rows, this request fails. The texts in the log are fixed:
-    // "0 > request length" also stands for a reply that is too short. The length 9216 in these texts is the size of the
-    // reply buffer (CT_REPLY_SIZE).
+    // The first request reads the number of targets. In these rows, this request fails. The texts in the log must not
+    // change. So "0 > request length" also stands for a reply that is too short. The length 9216 in these texts is the
+    // size of the reply buffer (CT_REPLY_SIZE).
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;
@@ -251,13 +251,13 @@ TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
     const std::string secondPage = formatWord(16);  // the index of its first target
     const std::string port = formatHex(portName), address = formatHex(host);
 
-    // The first version
+    // The requests of RRM_GetAllNodeInfo()
     EXPECT_EQ(formatPayload(0), PAYLOAD_MARK + readCount + none + none + port + address);
     EXPECT_EQ(formatPayload(2), PAYLOAD_MARK + readPage + secondPage + none + port + address);
 
-    // The second version. Its request for the count is one word longer than that of the first version. Its request for
-    // a page also contains the kind of the targets, and ends within the address of the host: only the first half of the
-    // address is sent.
+    // The requests of RRM_GetAllNodeInfoV2(). The request for the count is one word longer than that of
+    // RRM_GetAllNodeInfo(). The request for a page also contains the kind of the targets, and ends within the address
+    // of the host: only the first half of the address is sent.
     const std::string targetKind = formatWord(3), halfAddress = address.substr(0, address.size() / 2);
     EXPECT_EQ(formatPayload(4), PAYLOAD_MARK + readCount + none + none + none + port + address);
     EXPECT_EQ(formatPayload(6), PAYLOAD_MARK + readPage + secondPage + targetKind + none + port + halfAddress);

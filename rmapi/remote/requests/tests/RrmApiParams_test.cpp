@@ -90,7 +90,8 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
                                       .help = "help"};
         EXPECT_EQ(memcmp(&params[1], &third, sizeof third), 0) << "all fields of the parameter must be converted";
 
-        // The list needs space for all five parameters, although only three are returned.
+        // The list needs space for all five parameters that the agent sends, also for the two that the function then
+        // leaves out.
         readAndCheckList<RM_DriverParam>(row.list, 4, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 5);
     }
 }
@@ -117,8 +118,8 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
     EXPECT_STREQ(params[1].name, "CGN-BW");
     EXPECT_EQ(params[1].status, 14);
 
-    // A list with the capacity 1 or 0 is too small. readAndCheckList() checks that the call returns this status, and
-    // the needed capacity.
+    // A list with the capacity 1 or 0 is too small. readAndCheckList() checks the returned status and the needed
+    // capacity.
     constexpr uint32_t NEEDED_CAPACITY = 2;
     readAndCheckList<RM_FwParam>(RRM_GetFwParams, 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
     readAndCheckList<RM_FwParam>(RRM_GetFwParams, 0, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);

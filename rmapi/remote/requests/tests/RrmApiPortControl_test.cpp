@@ -9,7 +9,7 @@
 
 namespace {
 
-// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
+// Opcodes that only the tests in this file need. All other opcodes are in Opcodes.h.
 constexpr char READ_STATUS[] = "152", START_DISCOVERY[] = "606";
 
 class RemotePortControl : public CtTest {
@@ -34,7 +34,7 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
     const struct {
         std::function<RM_STATUS()> call;
         const char* opcode;
-        std::string payload;  // without the first word
+        std::string payload;  // without its first word, PAYLOAD_MARK
         size_t headerSize = CT_GS3_HEADER_SIZE;
     } rows[] = {
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
@@ -75,7 +75,7 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
     const auto startDiscovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
 
     // The agent refuses each request. A refusal contains a reason, and also an error code in the vendor byte or in the
-    // status word. The request decides in which field the error code is, and for which reasons it is valid. All
+    // status word. Each kind of request uses one of these two fields, and uses it only with certain reasons. All
     // refusals also contain an explanation, which no function may return.
     constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
@@ -163,8 +163,8 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
     EXPECT_EQ(readBindingSupport(), RM_STATUS_OK);
     EXPECT_EQ(support, 0x1002);
 
-    // The reply with the versions must have exactly the right length: an unused word, the two versions and a status.
-    // After a failure, both versions are 0.
+    // The reply to readVersion() must have exactly the right length: an unused word, the two numbers of the library's
+    // version, and a status. After a failure, both numbers are 0.
     const std::string versions = "00000000 0000000e 00000003";
     const struct {
         const char* scenario;

@@ -35,7 +35,8 @@ TEST_F(RemoteServices, SendsTheTestPattern)
         EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_OK);
         EXPECT_EQ(record.sequence, SEQUENCE + 1);
 
-        // The request contains the numbers of the record, the pattern, and zeros that fill the last word.
+        // The request contains three fields of the record (length, compareLength and sequence), the pattern, and zeros
+        // that fill the last word.
         const std::string expected = PAYLOAD_MARK + formatWord(uint32_t(row.record.length)) +
                                      formatWord(row.record.compareLength) + formatWord(SEQUENCE) +
                                      removeBlanks(row.pattern);
@@ -45,7 +46,6 @@ TEST_F(RemoteServices, SendsTheTestPattern)
         EXPECT_EQ(payload.size() % DIGITS_OF_A_WORD, 0u) << "the payload must consist of whole words";
     }
 
-    // The length is negative.
     RM_TestRecord record{.length = -1};
     EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_ERROR_INVALID_ARG);
 }
@@ -65,8 +65,8 @@ TEST_F(RemoteServices, LogsDifferencesInTheReply)
     // The agent sends back the pattern with all bits inverted, as it must.
     EXPECT_EQ(captureLogFor(head + "fffefdfc fbfaf9f8 f7f6f5f4"), "");
 
-    // The byte with the index 5 is wrong. The log also contains its offset in the whole reply: 104 bytes for the
-    // header, 16 for `head`, and 5, which is 0x7d.
+    // The byte with the index 5 is wrong. The log also contains its offset in the whole reply, which is 7d in
+    // hexadecimal: 104 bytes for the header, 16 for `head`, and 5 for the bytes before the wrong one.
     const std::string log = captureLogFor(head + "fffefdfc fb00f9f8 f7f6f5f4");
     EXPECT_NE(log.find("First Data Error at Data Offset 0005, Buffer Offset 007d"), std::string::npos) << log;
     EXPECT_NE(log.find("TEST:Response"), std::string::npos) << "the whole reply must be in the log";

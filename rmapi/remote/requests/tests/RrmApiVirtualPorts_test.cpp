@@ -117,7 +117,6 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, few.list()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(few.count(), ALL_LUNS);
 
-    // An unknown virtual port and a null pointer are refused.
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, UNKNOWN_PORT, few.list()), RM_STATUS_ERROR_VIRTUAL_WWPN);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }

@@ -13,6 +13,7 @@ TEST_F(LocalHostAddress, IsRecognised)
     EXPECT_TRUE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 1}}));
     EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 2}}));
 
-    // This host name contains an id that is not in the address table.
+    // With HOST_IN_TABLE, the last four bytes are an id, and not an IP address. The address table does not contain this
+    // id.
     EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 127, 0, 0, 1}}));
 }

@@ -76,7 +76,7 @@ TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
 
 TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
 {
-    // Two threads have used a connection to the same host.
+    // Two threads have used one connection each to the same host.
     const uint32_t ofThisThread = connectToHost(1);
     uint32_t ofOtherThread = 0;
     std::jthread([&] { ofOtherThread = connectToHost(1); }).join();
@@ -169,7 +169,7 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 
 TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
 {
-    // A request must be able to replace a lost connection with the cache and without it.
+    // A request must be able to replace a lost connection, whether the cache is enabled or not.
     constexpr int NO_CACHE = 0;
     for (const int control : {int(OOB_CACHE_KEEP_OPEN), NO_CACHE}) {
         SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");
@@ -250,7 +250,7 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
     release(shared);
     EXPECT_EQ(connectToHost(1), shared) << "the connection must still be open";
 
-    // This last request was the only user of the connection. When it releases the connection, the connection is idle.
+    // Now the connection has only one user, the request above. When this request releases the connection, it is idle.
     release(shared);
     closeIdleConnections();
     EXPECT_FALSE(isOpen(shared));
@@ -322,8 +322,8 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         EXPECT_FALSE(isOpen(shared));
         listener.accept();  // the agent's end of the second new connection is not needed
 
-        // The first new connection takes the place of the lost one. Close the second one, so that the next round also
-        // has 16 connections, and must share one of them.
+        // The first new connection takes the place of the lost one. Close the second one, so that 16 connections are in
+        // use again. Only then does the next round share a connection.
         used[index] = firstNew;
         agents[index] = std::move(firstNewAgent);
         release(secondNew);

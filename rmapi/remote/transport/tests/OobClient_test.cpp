@@ -189,7 +189,7 @@ TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)
     EXPECT_GE(Clock::now() - start, 1s);
     EXPECT_EQ(request0.length(), 0u);
 
-    // The second half arrives too late. Then request 3 times out while the reply to request 1 is being received.
+    // The rest of reply 0 arrives too late. Then the time limit of request 3 ends while reply 1 is being received.
     const std::string reply1 = makeFrame(1, "whole");
     const size_t lengthOfFirstPart = OOB_HEADER_SIZE + strlen("wh");
     peer.write(secondHalf + reply1.substr(0, lengthOfFirstPart));

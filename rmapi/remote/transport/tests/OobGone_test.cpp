@@ -80,10 +80,10 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
     const uint32_t ofUnplugged[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
-    // One host loses its network cable. Then the server replies to each host, but only on the second connection. So the
-    // server must notice in two ways that the unplugged host is gone. On the second connection, the host does not
-    // acknowledge the reply. On the first connection, the server sends nothing. There, only the probes by which TCP
-    // checks a silent connection (keep-alive) remain unanswered.
+    // One host loses its network cable. Then the server sends a reply to each host on its second connection. The server
+    // must notice in two ways that the unplugged host is gone. On the second connection, this host does not acknowledge
+    // the reply. On the first connection, it does not respond to the keep-alive probes, by which TCP checks a silent
+    // connection.
     constexpr uint32_t TAG = 1;
     const std::string reply = "answer";
     unplugged.unplug();
@@ -103,8 +103,8 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
 }
 
 // Opens as many connections as the server accepts, and sends this request on each. Then another client tries to
-// connect. Checks that the server closes one of the connections for this client, but not within the first minute,
-// because clients wait for a reply for up to a minute.
+// connect. Checks that the server closes one of the old connections to accept this client. But the server must not do
+// this within the first minute, because clients wait for a reply for up to a minute.
 static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 {
     const auto start = std::chrono::steady_clock::now();
@@ -130,8 +130,8 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 {
     // Each client sends a complete request. The callback of the server, storeHandle(), sends no replies. Clients wait
-    // for a reply for up to a minute. After this time, the server must close a connection if another client wants to
-    // connect.
+    // for a reply for up to a minute. After this time, the server must close one of their connections to accept another
+    // client.
     constexpr uint32_t TAG = 1;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "whole"));
 }
@@ -139,7 +139,7 @@ TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatSendIncompleteRequests)
 {
     // Each client announces a request of 100 bytes, but sends only 4 of them. It may still send the rest within a
-    // minute. After this time, the server must close a connection if another client wants to connect.
+    // minute. After this time, the server must close one of these connections to accept another client.
     constexpr uint32_t TAG = 1, ANNOUNCED_LENGTH = 100;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "half", ANNOUNCED_LENGTH));
 }

@@ -74,8 +74,8 @@ protected:
             std::this_thread::sleep_for(1ms);
     }
 
-    // Connects until the server replies to a request. The server can refuse the first attempts, because it closes only
-    // connections that have been idle for a second.
+    // Connects until the server replies to a request. The server can refuse the first attempts: if it has no free
+    // place, it must close another connection, but only one that has been idle for a second.
     static PlainSocket connectUntilServed(const std::string& text)
     {
         for (int i = 0; i < 6000; ++i) {
@@ -156,8 +156,8 @@ TEST_F(OobPlaces, AreTakenFromAnIdleClientWhoseNextRequestIsIgnored)
     char byte;
     EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), END_OF_CONNECTION);
 
-    // Client 0 connects and sends the request again. The server must have passed the request to its callback only this
-    // time.
+    // Client 0 connects and sends the request again. The server must have passed only this second request to its
+    // callback.
     connectUntilServed("mine");
     EXPECT_EQ(countRequests("mine"), 1);
 }
@@ -200,8 +200,9 @@ private:
 
 TEST_F(OobPlaces, AreSharedByMoreClientsWithoutLosingARequest)
 {
-    // There are ten more clients than places. The server can close a connection that has been idle for a second. Each
-    // client sends a request once a second, so the server often closes a connection just when a request arrives.
+    // There are ten more clients than places. (A place is a connection that the server can have.) The server can close
+    // a connection that has been idle for a second. Each client sends a request once a second, so the server often
+    // closes a connection just when a request arrives.
     constexpr int CLIENTS = OOB_MAX_SERVER_CONNECTIONS + 10, ROUNDS = 4;
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     std::vector<std::jthread> threads;

@@ -194,8 +194,7 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
     const RM_IP_INFO expected{.address = {127, 0, 0, 1}, .port = own.sin_port};
     EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], &expected)) << "wrong IPv4 address or port";
 
-    // A client with an IPv6 address. Its two requests have the tags 0 and 1. So peers[1] contains its address after the
-    // second request.
+    // A client with an IPv6 address. Its second request has the tag 1, so handleRequest stores the address in peers[1].
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
     RM_IP_INFO loopback{.port = TEST_PORT, .flags = RM_IP_V6};
@@ -259,8 +258,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.waitUntilOpen();
-        // This string is not a copy of the server, but of this test (see callHandleRequest()). Overwrite it, because
-        // the search at the end of the test must not find it.
+        // This string is a copy that the test has made (see callHandleRequest()), so the server does not overwrite it.
+        // Overwrite it here, because the search at the end of the test must not find it.
         explicit_bzero(const_cast<char*>(payload.data()), payload.size());
         return 0;
     };
@@ -285,7 +284,7 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     client.close();
     clientHasLeft.open();
 
-    // After the server has stopped, no copy of the secret must remain in the memory.
+    // When the server has stopped, it must have overwritten all its copies of the secret.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
@@ -320,7 +319,6 @@ TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)
     EXPECT_TRUE(client.read(expected.size()) == expected) << "the client must receive all responses unchanged";
 }
 
-// Waits until the server has closed its end of a connection.
 static void waitUntilServerHasClosed(uint32_t handle)
 {
     RM_IP_INFO peer;
@@ -384,7 +382,8 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
     std::this_thread::sleep_for(50ms);
     EXPECT_LT(acceptedRequests, REQUESTS) << "the server must not accept all requests at the same time";
 
-    // The client disconnects. The server must notice this, although it cannot read from the connection.
+    // The client disconnects. The server must notice this, although it does not read from the connection while the
+    // receive buffer is full.
     client.close();
     waitUntilServerHasClosed(lastHandle);
 }
@@ -467,7 +466,8 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
     ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
-    // The server still serves clients with IPv4. handleRequest sends each request back as its response.
+    // The server cannot use IPv6, but it must serve clients with IPv4. handleRequest sends each request back as its
+    // response.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callHandleRequest), OOB_OK);
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "there?"));

@@ -21,8 +21,8 @@ constexpr uint16_t TEST_PORT = 24000;
 
 // Arguments of the functions that open a connection
 constexpr uint16_t ANY_LOCAL_PORT = 0;
-// With REOPEN, the client opens a new connection in place of a lost one. With DO_NOT_REOPEN, it can reuse an open
-// connection.
+// With REOPEN, the client always opens a new connection, in place of one that the caller has lost. With DO_NOT_REOPEN,
+// it can also reuse an open connection.
 constexpr int DO_NOT_REOPEN = 0, REOPEN = 1;
 
 // The first argument of OOB_SendMgmtResponseCommandFunc(), which has no effect
@@ -51,7 +51,7 @@ inline RM_IP_INFO localHost(uint16_t port = TEST_PORT)
     return {.address = {127, 0, 0, 1}, .port = port};
 }
 
-// One end of a connection.
+// Reads and writes a TCP connection directly, without the transport that is being tested.
 class PlainSocket {
 public:
     explicit PlainSocket(int fd) : m_fd(fd)

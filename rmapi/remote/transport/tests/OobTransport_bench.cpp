@@ -68,7 +68,6 @@ static void exchangeOverTransport(benchmark::State& state)
 }
 BENCHMARK(exchangeOverTransport)->ArgsProduct({{1, OOB_MAX_REQUESTS}, {false, true}})->UseRealTime();
 
-// Receives a frame and sends it back.
 static bool echoFrame(int socket, uint8_t* frame, size_t size)
 {
     return recv(socket, frame, size, MSG_WAITALL) == ssize_t(size) && send(socket, frame, size, 0) == ssize_t(size);

@@ -70,7 +70,7 @@ private:
                 break;
             if (forwarded == bytesBefore)
                 std::this_thread::sleep_for(1ms);
-            // Before the interruption, do not read more bytes than may be forwarded until then.
+            // If the interruption is still to come, do not read more than the bytes that are forwarded before it.
             const size_t limit = forwarded < bytesBefore ? bytesBefore - forwarded : sizeof bytes;
             const ssize_t size = recv(from.fd(), bytes, std::min(limit, sizeof bytes), 0);
             if (size <= 0)

@@ -83,7 +83,7 @@ Response parseResponse(int result, const Bytes& mailbox, size_t header)
 struct Request {
     Command command;
     uint32_t length;     // length of the payload
-    Bytes payload = {};  // the remaining bytes of the payload are 0
+    Bytes payload = {};  // if it is shorter than `length`, the missing bytes are 0
     uint8_t version = 0;
 };
 
@@ -593,7 +593,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     };
     EXPECT_EQ(formatOutcome(sendRequest(port, makeControlRequest(START_TEST))), DONE);
 
-    // The simulated port replies to the first two requests for the results that the test is still running. The third
+    // The simulated test is still running when the port receives the first two requests for the results. The third
     // reply contains the results.
     const Request readResults{READ_DPORT_RESULTS, DPORT_RESULTS_LENGTH, {FIRST_PORT}};
     EXPECT_EQ(formatOutcome(sendRequest(port, readResults)), BUSY);

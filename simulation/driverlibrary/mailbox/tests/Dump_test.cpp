@@ -91,8 +91,8 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
         .send(port);
 }
 
-// Sends the command that programs send after they have erased the sector of a region, and before they create the
-// region. Returns the result of the command.
+// Sends the clean-up command. The management library sends this command after it has erased the sector of a region, and
+// before it creates the region. Returns the result of the command.
 int sendRegionCleanUpCommand(const sim::Port& port)
 {
     return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).send(port);
@@ -105,7 +105,6 @@ int eraseSector(const sim::Port& port, uint32_t eraseCommand, uint32_t address)
     return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, eraseCommand).setWord(SECTOR, address).send(port);
 }
 
-// Reads words from the memory of the adapter.
 std::vector<uint32_t> readMemory(const sim::Port& port, uint32_t address, uint32_t count)
 {
     TestMailbox mailbox(DUMP);
@@ -126,7 +125,6 @@ struct Node {
     uint32_t programType() const { return firstIdWord >> 24; }
 };
 
-// Returns the address of the first node in the load list.
 uint32_t readFirstNodeAddress(const sim::Port& port)
 {
     return readMemory(port, LOAD_LIST, 1)[0];
@@ -178,8 +176,8 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
             EXPECT_EQ(content[reversedOffset(i)], sli3->factoryWwpn[i]) << "byte " << i;
     }
 
-    // An SLI-4 adapter does not reverse the bytes. It also has the port name in two regions. In the factory's region,
-    // the first byte of the name is 0. The names region begins with the port name, and has 20 bytes.
+    // An SLI-4 adapter also has the port name in two regions, but does not reverse the bytes of the name. In the
+    // factory's region, the first byte of the name is 0. The names region begins with the port name, and has 20 bytes.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const struct {
         const char* title;
@@ -272,8 +270,8 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         EXPECT_NE(eraseSector(port, ERASE_SECTOR, sector), KDL_OK);
         ASSERT_EQ(eraseSector(port, FLASH_UNLOCK << 8 | ERASE_SECTOR, sector), KDL_OK);
 
-        // Now the region can be created and written. Like other programs, the test first sends a
-        // clean-up command.
+        // Now the region can be created and written. Before that, the test sends a clean-up command, as the management
+        // library does.
         ASSERT_EQ(sendRegionCleanUpCommand(port), KDL_OK);
         ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);

@@ -143,8 +143,8 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
     // has received the whole content, with the right address in each piece.
     constexpr uint8_t KERNEL_AREA = 1, KERNEL_FAMILY = 0x78;
     constexpr uint8_t START_ERASE = 1, WRITE_PIECE = 3, WRITE_LAST_PIECE = 4;  // steps
-    constexpr uint32_t CONTENT_SIZE = 2048;                                    // size of the new content
-    constexpr uint32_t ERASED_SIZE = 0x4000;                                   // can be larger than the new content
+    constexpr uint32_t CONTENT_SIZE = 2048;
+    constexpr uint32_t ERASED_SIZE = 0x4000;  // can be larger than the new content
     const sim::Port& port = this->port(PELLIX);
     const std::string file = sim::image::createAwcImage(KERNEL_FAMILY, NEW_VERSION);
     const std::string area = file.substr(sim::image::HEADER_SIZE, CONTENT_SIZE);

@@ -46,9 +46,9 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
 {
     constexpr uint32_t DETAILED_REQUEST = 1u << 31, WITH_SLI3 = 1u << 27;  // flags of the parameter
     constexpr size_t REPLY_FLAGS = 7, CHIP = 8, FIRMWARE = 32;             // byte offsets
-    constexpr size_t RUNNING_PROGRAM = 16;                   // the overlay that is running; its version in old firmware
-    constexpr size_t OVERLAY = 72;                           // the SLI-2 or the SLI-3 overlay, as requested
-    constexpr uint8_t DETAILED = 0x40, HAS_SLI3 = 0x04;      // flags in REPLY_FLAGS
+    constexpr size_t RUNNING_PROGRAM = 16;               // id of the running overlay, or the version of old firmware
+    constexpr size_t OVERLAY = 72;                       // the SLI-2 or the SLI-3 overlay, as requested
+    constexpr uint8_t DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in REPLY_FLAGS
     constexpr uint32_t SLI2_OVERLAY = 7, SLI3_OVERLAY = 11;  // types of programs
 
     // The chip is in the highest 20 bits of its word. The type of a program is in the highest byte, and its version in
@@ -92,8 +92,8 @@ TEST_F(Responses, CountersAreClearedOnRequest)
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
 
-        // These requests clear the counters. Their replies still contain the old values, which are not 0. Each counter
-        // has another value.
+        // These requests clear the counters. Their replies still contain the old values, which are all different and
+        // not 0.
         const TestMailbox status = sendCommand(port, READ_STATUS, CLEAR_STATUS);
         const TestMailbox link = sendCommand(port, READ_LINK_STATUS, CLEAR_LINK_STATUS);
         EXPECT_NE(status.word(FIRST_COUNTER), 0u);
@@ -242,7 +242,7 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     EXPECT_EQ(extendedSpace[EXTENDED_CAPABILITY], ERROR_REPORTING);
 
     // This old adapter has a conventional PCI bus. So the library cannot read more than 256 bytes, and there is no PCI
-    // Express capability. ReadPciCfg() and KDL_ReadPciCfg() return the same data.
+    // Express capability. The test reads the 256 bytes with ReadPciCfg(), which works like KDL_ReadPciCfg().
     const sim::Port& conventional = this->port(DRAXIL);
     EXPECT_NE(KDL_ReadPciCfg(conventional->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     ASSERT_EQ(ReadPciCfg(conventional->board, space, 0, sizeof space), KDL_OK);
@@ -260,30 +260,30 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     constexpr uint32_t BOOT_BIOS[] = {0x03795317, 5};  // the id of the program that is copied
     constexpr uint32_t MISSING_PROGRAM = 0x03795300;
 
-    // The adapter refuses to continue before the start, and to copy a program that is not in its flash. These commands
-    // use copies of the mailbox, so that `copy` stays unchanged.
+    // The adapter refuses a continuation before the start, and a program that is not in its flash. Each of these two
+    // commands uses its own copy of `mailbox`, so that `mailbox` stays unchanged.
     const sim::Port& port = this->port(PELLIX);
-    TestMailbox copy(COPY_EXPANSION_ROM);
-    ASSERT_NE(TestMailbox(copy).setByte(STEP, CONTINUE_COPY).send(port), KDL_OK);
-    ASSERT_NE(TestMailbox(copy).setByte(STEP, START).setWord(PROGRAM, MISSING_PROGRAM).send(port), KDL_OK);
+    TestMailbox mailbox(COPY_EXPANSION_ROM);
+    ASSERT_NE(TestMailbox(mailbox).setByte(STEP, CONTINUE_COPY).send(port), KDL_OK);
+    ASSERT_NE(TestMailbox(mailbox).setByte(STEP, START).setWord(PROGRAM, MISSING_PROGRAM).send(port), KDL_OK);
 
     // The first command starts to erase the ROM.
-    copy.setByte(STEP, START).setWord(PROGRAM, BOOT_BIOS[0]).setWord(PROGRAM + 4, BOOT_BIOS[1]);
-    ASSERT_EQ(copy.send(port), KDL_OK);
-    EXPECT_EQ(copy.bytes[PROGRESS], ERASE_STARTED);
+    mailbox.setByte(STEP, START).setWord(PROGRAM, BOOT_BIOS[0]).setWord(PROGRAM + 4, BOOT_BIOS[1]);
+    ASSERT_EQ(mailbox.send(port), KDL_OK);
+    EXPECT_EQ(mailbox.bytes[PROGRESS], ERASE_STARTED);
 
     // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
-    // adapter reports the end of this phase. The adapter writes its reply into the mailbox. A reply contains a context,
-    // which the next command must contain. So from now on, the test sends the same mailbox again and again.
+    // adapter reports the end of this phase. The adapter writes its reply into the mailbox. A reply contains a context
+    // word, which the next command must contain. So from now on, the test sends the same mailbox again and again.
     constexpr int MAX_COMMANDS = 10;
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {
-        for (int i = 0; i < MAX_COMMANDS && copy.bytes[PROGRESS] != lastProgress; ++i)
-            ASSERT_EQ(copy.setByte(STEP, step).send(port), KDL_OK);
-        EXPECT_EQ(copy.bytes[PROGRESS], lastProgress);
+        for (int i = 0; i < MAX_COMMANDS && mailbox.bytes[PROGRESS] != lastProgress; ++i)
+            ASSERT_EQ(mailbox.setByte(STEP, step).send(port), KDL_OK);
+        EXPECT_EQ(mailbox.bytes[PROGRESS], lastProgress);
     }
 
-    // After the copy, the adapter has no context any more. It must not accept 0 as a context.
+    // After the ROM was copied, the adapter accepts no context word any more, not even 0.
     constexpr uint32_t NO_CONTEXT = 0;
-    EXPECT_NE(copy.setWord(CONTEXT, NO_CONTEXT).send(port), KDL_OK) << "the copy has finished";
+    EXPECT_NE(mailbox.setWord(CONTEXT, NO_CONTEXT).send(port), KDL_OK) << "the copy has finished";
 }

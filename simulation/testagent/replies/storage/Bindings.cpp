@@ -12,9 +12,9 @@
 
 namespace agent {
 
-// Request 0x171: byte 4 contains flags, byte 8 the index of the first binding to send, byte 16 the port. The flag PAGE
-// requests a page of the bindings, and not only their number. The flag RUNNING selects the bindings that the driver
-// uses now, and not the stored ones.
+// Request 0x171: flags are at byte 4, the index of the first binding to send at byte 8, the port at byte 16. The flag
+// PAGE requests a page of the bindings, and not only their number. The flag RUNNING selects the bindings that the
+// driver uses now, and not the stored ones.
 static void listBindings(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 1, RUNNING = 2;
@@ -99,8 +99,8 @@ static void replyBindingMethod(const Request& request, Reply& reply)
 }
 static const Handler bindingMethod(0x176, replyBindingMethod);
 
-// Request 0x177 sets the method by which a port binds targets. Byte 8 contains the method (see RM_BindingSupport), byte
-// 12 the port.
+// Request 0x177 sets the method by which a port binds targets. The method (see RM_BindingSupport) is at byte 8, the
+// port at byte 12.
 static void setBindingMethod(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBindingSupport(request.name(12), request.number(8)));
@@ -134,8 +134,8 @@ static const ControlCommand reloadOrder("reload-driver", reloadDriver);
 
 static std::map<HBA_NAME, uint32_t> automaticBindingOfPorts;
 
-// Request 0x17A: byte 8 contains the port. The reply contains the value that setAutomaticBinding() has stored. Before
-// the first change, it contains the value of the library, which is always "not supported".
+// Request 0x17A: the port is at byte 8. The reply contains the value that setAutomaticBinding() has stored. Before the
+// first change, it contains the value of the library, which is always "not supported".
 static void replyAutomaticBinding(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
@@ -147,7 +147,7 @@ static void replyAutomaticBinding(const Request& request, Reply& reply)
 }
 static const Handler automaticState(0x17A, replyAutomaticBinding);
 
-// Request 0x17B: byte 8 contains the new value, byte 12 the port.
+// Request 0x17B: the new value is at byte 8, the port at byte 12.
 static void setAutomaticBinding(const Request& request, Reply& reply)
 {
     if (!findPort(request.name(12)))

@@ -114,8 +114,8 @@ RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 }
 const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
 
-// Request 0x1F2: byte 4 contains the name of the port, byte 12 the name of the remote entity, and byte 20 the current
-// secret of the port.
+// Request 0x1F2: the name of the port is at byte 4, the name of the remote entity at byte 12, and the current secret of
+// the port at byte 20.
 RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
 {
     const AuthenticationSettings* settings = findAuthenticationSettings(request, 12);
@@ -199,7 +199,7 @@ RM_STATUS passAuthenticationSettingsToDriver(HBA_NAME port, HBA_NAME entity, con
     return LRM_SetAuthenticationSecret(port, &secrets);
 }
 
-// Request 0x1F3: byte 12 contains the remote entity.
+// Request 0x1F3: the remote entity is at byte 12.
 RM_STATUS startAuthentication(const Request& request, Reply&)
 {
     // The settings are stored in the agent. The driver needs them for the authentication.

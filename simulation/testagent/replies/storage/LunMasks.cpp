@@ -20,7 +20,6 @@ struct TargetMasks {
     std::map<uint32_t, bool> luns;  // says for each LUN number whether the LUN is unmasked
 };
 
-// The masks of one port.
 struct Masks {
     bool unmasked = true;  // false if all LUNs behind the port are masked
     std::map<HBA_NAME, TargetMasks> targets;
@@ -69,8 +68,9 @@ bool refuseIfTargetIsUnknown(HBA_NAME port, HBA_NAME target, Reply& reply)
     return !listLunNumbersOrRefuse(port, target, reply);
 }
 
-// Request 0x1E1: byte 4 selects the active or the stored list. Byte 16 contains the port, byte 24 the target. The list
-// begins at byte 8 of the reply. The list is cut if it does not fit into one reply.
+// Request 0x1E1: byte 4 selects the active or the stored masks. The port is at byte 16, the target at byte 24. The
+// reply contains the number of LUNs at byte 8, and the LUNs from byte 16 on. LUNs that do not fit into the reply are
+// left out.
 void listLuns(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -95,7 +95,8 @@ const Handler list(0x1E1, listLuns);
 // Says which LUNs a request masks or unmasks: single LUNs, all LUNs of a target, or all LUNs of a port.
 enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
 
-// Masks or unmasks LUNs in one of the two lists of a port. `first` and `count` are only used for the level LUNS.
+// Masks or unmasks LUNs. `masks` are the active or the stored masks of a port. `first` and `count` are only used for
+// the level LUNS.
 void setLunMasks(Masks& masks, Level level, HBA_NAME target, uint32_t first, uint32_t count, bool unmasked)
 {
     if (level == PORT)
@@ -108,9 +109,10 @@ void setLunMasks(Masks& masks, Level level, HBA_NAME target, uint32_t first, uin
 }
 
 // Request 0x1E2 masks or unmasks LUNs. The request contains:
-// - at byte 4: which lists to change (bits of ListBit)
+// - at byte 4: whether to change the active masks, the stored masks, or both (bits of ListBit)
 // - at bytes 8 and 12: the first LUN, and the number of LUNs
-// - at byte 16: the Level. If the highest bit is also set, the LUNs are masked, otherwise unmasked.
+// - at byte 16: whether to change single LUNs, a target or a port (see Level). If the highest bit is also set, the LUNs
+//   are masked, otherwise unmasked.
 // - at bytes 32 and 40: the port, and the target
 void maskOrUnmaskLuns(const Request& request, Reply& reply)
 {
@@ -133,8 +135,8 @@ const Handler mask(0x1E2, maskOrUnmaskLuns);
 
 constexpr uint16_t PORT_MASK = 0x1E3;
 
-// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored list. Byte 16 contains
-// the port, byte 24 the target. The reply contains 1 at byte 4 if the port or the target is unmasked.
+// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored masks. The port is at
+// byte 16, the target at byte 24. The reply contains 1 at byte 4 if the port or the target is unmasked.
 void replyWhetherLunsAreUnmasked(const Request& request, Reply& reply)
 {
     Masks& masks = getLunMasks(request.name(16), request.number(4));
@@ -147,7 +149,7 @@ void replyWhetherLunsAreUnmasked(const Request& request, Reply& reply)
 }
 const Handler ofPort(PORT_MASK, replyWhetherLunsAreUnmasked), ofTarget(0x1E4, replyWhetherLunsAreUnmasked);
 
-// Request 0x1E5 lets the port search for the LUNs of a target again. Byte 16 contains the port, byte 24 the target. The
+// Request 0x1E5 lets the port search for the LUNs of a target again. The port is at byte 16, the target at byte 24. The
 // stored masks of the target and of its LUNs become the active ones.
 void rescanTarget(const Request& request, Reply& reply)
 {

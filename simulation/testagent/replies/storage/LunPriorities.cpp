@@ -78,9 +78,9 @@ static void listPriorityLuns(const Request& request, Reply& reply)
 }
 static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIST_WITH_PRIORITIES, listPriorityLuns);
 
-// Request 0x750: byte 8 contains the port. Byte 8 of the reply contains the value of the driver parameter
-// VOzudPriority, even if the request is refused. The number of levels follows at byte 12. The levels begin at byte 24,
-// and are little-endian.
+// Request 0x750: the port is at byte 8. Byte 8 of the reply contains the value of the driver parameter VOzudPriority,
+// even if the request is refused. The number of levels follows at byte 12. The levels begin at byte 24, and are
+// little-endian.
 static void listFabricPriorityLevels(const Request& request, Reply& reply)
 {
     _RM_PRIORITY_LEVEL_LIST list{};

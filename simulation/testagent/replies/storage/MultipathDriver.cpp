@@ -68,8 +68,7 @@ enum IdType : uint32_t { NAME = 1, SCSI_ADDRESS = 6, TEXT = 7, FC_PATH = 8 };
 
 static Identifier createIdentifier(IdType type, const Bytes& value)
 {
-    // Only a name can be a text or binary data, and can have any length. So the format and the length are 0 for all
-    // other types.
+    // Only identifiers of type NAME contain the format and the length of their value. For all other types, both are 0.
     constexpr uint32_t BINARY_DATA = 1;
     const uint32_t format = type == NAME ? BINARY_DATA : 0;
     const uint32_t length = type == NAME ? uint32_t(value.size()) : 0;
@@ -95,7 +94,7 @@ static Identifier createPathIdentifier(uint32_t type, const sim::Port& port, con
             appendNumber(value, number, sizeof(uint16_t));
         return createIdentifier(SCSI_ADDRESS, value);
     }
-    // All other drivers use the names of both ports, and a single byte for the LUN.
+    // Drivers of all other types identify a path by the names of both ports, and a single byte for the LUN.
     append(value, {port->wwpn, port->wwpn + 8});
     append(value, {target.wwpn, target.wwpn + 8});
     appendNumber(value, lun, sizeof(uint8_t));
@@ -124,7 +123,8 @@ static Driver createMultipathDriver()
 {
     constexpr uint32_t NO_DRIVER = 0, DEFAULT_TYPE = 4;  // the default type identifies paths by the names of the ports
     sim::Store* store = sim::Store::get();
-    // A test sets the type and the number of shared paths in the settings of board 0.
+    // A test sets the type of the driver and the number of shared paths in the settings of board 0, see
+    // MultipathDriver.h.
     const sim::Port* board0 = store ? store->findPortByBoard(0) : nullptr;
     Driver driver{board0 ? uint32_t(board0->getNumericSetting("multipath.type", DEFAULT_TYPE)) : NO_DRIVER};
     if (driver.type == NO_DRIVER)
@@ -144,7 +144,6 @@ static Driver createMultipathDriver()
     return driver;
 }
 
-// Returns the simulated multipath driver.
 Driver& driver()
 {
     static Driver driver = createMultipathDriver();

@@ -51,7 +51,7 @@ struct Path {
     uint32_t number;
     std::string address;   // "host:bus:target:LUN"
     std::string udevName;  // name of the device that udev has created
-    uint32_t status[10];   // state, four counters, and five values that cannot be set
+    uint32_t status[10];   // state, four counters, and five values that no request can change
     bool isValid = true;
     bool isExported = false;
     const Route* route = nullptr;

@@ -32,7 +32,7 @@ void replyDriverVersion(const Request&, Reply& reply)
     appendTextOfWidth(version, driver().type == NO_DRIVER ? "" : "Rendlow 2.2.44", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
-    writeByteSwappedRecord(reply, 12, version);  // the library expects even texts as 32-bit numbers
+    writeByteSwappedRecord(reply, 12, version);  // the library expects 32-bit numbers, although this is a text
 }
 const Handler kind(0x1A5, replyDriverVersion);
 
@@ -73,8 +73,8 @@ void replyPortName(const Request& request, Reply& reply)
 }
 const Handler name(0x1A8, replyPortName);
 
-// Request 0x1A9 returns the udev name of a device. Byte 4 contains the length of the device's SCSI address, byte 8 the
-// address. The reply contains the length of the name at byte 8, and the name at byte 12.
+// Request 0x1A9 returns the udev name of a device. The length of the device's SCSI address is at byte 4, the address at
+// byte 8. The reply contains the length of the name at byte 8, and the name at byte 12.
 void replyUdevName(const Request& request, Reply& reply)
 {
     const Bytes address = copyPartAndPad(readByteSwappedRecord(request, 8, 32), 0, std::min(request.number(4), 32u));

@@ -42,8 +42,8 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, siz
         // An empty list is sent with one empty entry.
         const size_t minListSize = headSize + entrySize;
         storedList.resize(std::max(storedList.size(), minListSize));
-        // The first request contains the head of the caller's list. It ends with the capacity and an unused word. The
-        // first piece must fit into this list.
+        // The first request contains the head of the caller's list. This head ends with the capacity and an unused
+        // word. The first piece must fit into the caller's list.
         constexpr size_t CALLERS_LIST = 8, CAPACITY_AND_UNUSED_WORD = 8;
         const uint32_t capacity = request.number(CALLERS_LIST + headSize - CAPACITY_AND_UNUSED_WORD);
         maxSize = std::min(maxSize, headSize + entrySize * std::max(capacity, 1u));
@@ -53,8 +53,8 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, siz
     writeByteSwappedRecord(reply, 8, copyPartAndPad(storedList, offset, std::min(maxSize, bytesLeft)));
 }
 
-// Appends the number of entries, an unused word, and the entries. With the order "surplus", a test makes the agent
-// report too many entries. The number of additional entries is normally 0.
+// Appends the number of entries, an unused word, and the entries. If a test has sent the command "surplus" (see
+// Orders.h), the reported number is too high.
 void appendCountAndEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 {
     appendNumber(list, uint32_t(entries.size() / entrySize) + getTestOrders().extraCount);
@@ -62,7 +62,6 @@ void appendCountAndEntries(Bytes& list, const Bytes& entries, size_t entrySize)
     append(list, entries);
 }
 
-// Returns whether the route has no paths.
 bool hasNoPaths(const Route& route)
 {
     return std::ranges::count(driver().paths, &route, &Path::route) == 0;
@@ -138,8 +137,8 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
     for (const Path& path : driver().paths) {
         if (!isPathInReply(path, opcode, owner))
             continue;
-        // A control record of type ONE_PATH contains the identifier of the primary path. A path without a route has no
-        // control record. Its type is then 0, because readNumberLeAt() returns 0 for an empty record.
+        // A control record of type ONE_PATH contains the identifier of the primary path. If the path has no route,
+        // `control` is empty, and readNumberLeAt() returns the type 0.
         const Bytes& control = path.route ? path.route->control : Bytes();
         constexpr size_t TYPE = 0, PRIMARY_PATH = 16;
         const bool isPrimary = readNumberLeAt(control, TYPE) == ONE_PATH &&
@@ -152,10 +151,14 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
     return entries;
 }
 
-// Lists the paths of a route (request 0x193), the free (0x194) or exported (0x1AD) paths of a device, or all free
-// (0x196) or exported (0x1A2) paths of the host. The library reads the list in pieces, and byte 4 contains the offset
-// of the next piece. Byte 8 contains the head of the caller's list. If this list is too small, the request is refused,
-// but the refusal still contains the first piece, and so the number of paths.
+// Lists paths. The opcode says which ones:
+// - 0x193: the paths of a route
+// - 0x194 or 0x1AD: the free or the exported paths of a device
+// - 0x196 or 0x1A2: all free or all exported paths of the host
+//
+// The library reads the list in pieces, and byte 4 contains the offset of the next piece. The head of the caller's list
+// is at byte 8. It contains the identifier of the route or device, and the capacity. If the caller's list is too small,
+// the request is refused, but the refusal still contains the first piece, and so the number of paths.
 void listMultipathPaths(const Request& request, Reply& reply)
 {
     constexpr size_t CALLERS_LIST = 8;
@@ -166,7 +169,7 @@ void listMultipathPaths(const Request& request, Reply& reply)
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendCountAndEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
-        // With the order "surplus", the list reports more paths than it has. So read the number from the list.
+        // The list can report more paths than it has, see appendCountAndEntries(). So read the number from the list.
         const uint32_t reportedCount = readNumberLeAt(list, PATH_COUNT);
         const uint32_t capacity = request.number(CALLERS_LIST + PATH_COUNT);
         if (reportedCount > capacity)
@@ -242,7 +245,7 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
     const auto paths = findPaths(request, PATHS_OF_ROUTE, belongsToRoute);
     for (Path* path : paths)
         path->route = nullptr;
-    // findPaths() returns no paths if one of them does not belong to the route.
+    // findPaths() returns no paths if a path in the request does not belong to the route.
     return paths.empty() ? NO_SUCH_ROUTE_OR_PATH : RM_STATUS_OK;
 }
 
@@ -260,8 +263,8 @@ void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 }
 const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOrRemovePathsOfRoute);
 
-// Request 0x19B: the list of paths begins with the identifier of the new route. Byte 8196 contains the control record.
-// The reply contains the status at byte 8.
+// Request 0x19B: the list of paths begins with the identifier of the new route. The control record of this route is at
+// byte 8196 (see readRouteControlRecord()). The reply contains the status at byte 8.
 void createMultipathRoute(const Request& request, Reply& reply)
 {
     const Identifier id = readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE);
@@ -307,15 +310,15 @@ void replyPathsUsedByRoute(const Request&, Route& route, Reply& reply)
 }
 const Handler control(0x19D, callHandlerWithRoute<replyPathsUsedByRoute>);
 
-// Request 0x19E changes which of its paths a route uses. Byte 76 contains the new control record.
+// Request 0x19E changes which of its paths a route uses. The new control record is at byte 76.
 void setPathsUsedByRoute(const Request& request, Route& route, Reply&)
 {
     route.control = readRouteControlRecord(request, 76);
 }
 const Handler newControl(0x19E, callHandlerWithRoute<setPathsUsedByRoute>);
 
-// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths. Only free paths can
-// be exported, and only exported paths can be imported. Otherwise, the request is refused.
+// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): the list of paths is at byte 8. Only free paths can be
+// exported, and only exported paths can be imported. Otherwise, the request is refused.
 void exportOrImportPaths(const Request& request, Reply& reply)
 {
     constexpr size_t PATHS = 8;  // offset of the list

@@ -29,8 +29,8 @@ static void writeLunMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& 
 }
 
 // Request 0x161 lists the LUNs of a port with their device names on the host. Byte 4 contains 0 to get the number of
-// entries, or 1 to get a page of entries. The page begins at the index in byte 8 of the request. Byte 16 contains the
-// port. The number or the page begins at byte 16 of the reply.
+// entries, or 1 to get a page of entries. The page begins at the index in byte 8 of the request. The port is at byte
+// 16. The number or the page begins at byte 16 of the reply.
 static void listLunMappings(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -77,8 +77,8 @@ static void replyScsiDataOrSense(RM_STATUS status, const Buffers& buffers, size_
 
 static constexpr uint16_t REPORT_LUNS = 0x162;
 
-// Request 0x162: byte 8 contains the port, byte 24 the target. Request 0x165: byte 24 contains a virtual
-// port, byte 32 the target.
+// Request 0x162: the port is at byte 8, the target at byte 24. Request 0x165: a virtual port is at byte 24, the target
+// at byte 32.
 static void sendReportLunsCommand(const Request& request, Reply& reply)
 {
     Buffers buffers;

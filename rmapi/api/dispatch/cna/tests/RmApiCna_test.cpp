@@ -199,8 +199,8 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
             }
 
             // Now pass the same port with the address of a remote host. Most functions ignore this address, because the
-            // port belongs to this host. But the functions for virtual functions and RM_GetPortState() choose by the
-            // address.
+            // port belongs to this host. But RM_GetPortState() and RM_GetVirtualFunction...() then treat the port as a
+            // remote port.
             RM_STATUS statusWithRemoteHost = localStatus;
             if (row.name.starts_with("RM_GetVirtualFunction"))  // sends a request to the host, which does not exist
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
@@ -240,11 +240,11 @@ TEST_F(CnaCalls, CheckValuesBeforePointers)
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_INVALID_ARG);
 
-    // The last two functions have no values to check, but special rules for their pointers. In the first function, one
-    // of the last two pointers can be null, but not both.
+    // The last two functions of this test have no values to check, but special rules for their pointers.
+    // RM_iSCSI_SetTargetLoginAuthProperties() accepts null for one of its last two pointers, but not for both.
     EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
               RM_STATUS_ERROR_NULL_BUFFER);
 
-    // For a CIM host, the second function does not check its pointers.
+    // For a CIM host, RM_ListAllDeadNicPorts() does not check its pointers.
     EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -104,7 +104,8 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
         reloadDriver();
         EXPECT_EQ(readRunning(), row.activeAfterReload);
 
-        // Remove all bindings before the next row.
+        // Remove the stored bindings before the next row. The running driver keeps its bindings until it is loaded
+        // again.
         EXPECT_EQ(RM_RemoveAllPersistentBindings(host, name), RM_STATUS_OK);
         EXPECT_EQ(readRunning(), row.activeAfterReload) << "only the stored bindings must be removed";
         reloadDriver();
@@ -131,7 +132,8 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     EXPECT_EQ(binding.nodeState, RM_STATUS_ERROR_SCSI_ID_BOUND);
     EXPECT_STREQ(binding.LUID, "mine");
 
-    // When the driver is loaded again, the third target gets the number 0. The other two targets get the next numbers.
+    // When the driver is loaded again, it uses the stored binding: the third target gets the number 0. The other two
+    // targets get the next numbers.
     EXPECT_THAT(readTargetNumbers(), ElementsAre(0, 1, 2));
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(1, 2, 0));
@@ -230,14 +232,13 @@ TEST_P(Bindings, ReportSupportedMethods)
     const RM_BindingRange expectedRange = {.maxTarget = 254};
     EXPECT_EQ(hexText(&range, sizeof range), hexText(&expectedRange, sizeof expectedRange));
 
-    // Only drivers of remote hosts can create bindings automatically.
+    // This host does not support automatic bindings, but the remote host does.
     constexpr int32_t NOT_SUPPORTED = 4, ANY_NEW_STATE = 2;
     int32_t state = UNSET;
     EXPECT_EQ(RM_AutoPBConfigure(host, name, ANY_NEW_STATE), isLocal() ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
     EXPECT_EQ(RM_AutoPBState(host, name, &state), RM_STATUS_OK);
     EXPECT_EQ(state, isLocal() ? NOT_SUPPORTED : ANY_NEW_STATE);
 
-    // Null pointers are refused.
     EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_RemovePersistentBinding(host, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
@@ -353,7 +354,8 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFailsOrIsNotSupported)
     sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
 
-    // The list is empty for an unknown source, and for a CIM host.
+    // The list of bindings is empty for a CIM host, and if the caller requests neither the current nor the configured
+    // bindings (UNKNOWN_SOURCE).
     constexpr int UNKNOWN_SOURCE = 2;
     EXPECT_THAT(readBoundTargetNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
     EXPECT_THAT(readBoundTargetNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());

@@ -21,7 +21,7 @@ constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
 // semaphore: only for the port in the call, or for all ports. They have no effect on the result of the simulated
 // driver.
 constexpr uint8_t LOCK_PORT_DURING_READ = 0, LOCK_ALL_PORTS_DURING_READ = 1;
-// A flag of RM_DeleteAuthenticationConfigV2(), which then deletes only the entries of the list.
+// With this flag, RM_DeleteAuthenticationConfigV2() deletes only the entries in the list that the caller passes.
 constexpr uint8_t DELETE_LISTED = 0;
 // A value for the member `selector` of a list. It makes RM_GetAuthenticationConfigV2() read all entries of the adapter.
 constexpr uint32_t ALL_ENTRIES = 0;
@@ -219,7 +219,7 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
     sim::reboot(COLD);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
 
-    // All three entries are deleted. The second entry does not exist.
+    // Delete three entries, of which the second does not exist.
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), DELETE_LISTED), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
 
@@ -251,7 +251,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
         RM_STATUS olderAdapter;          // an SLI-3 adapter: accepts changes, but loses them when it restarts
         RM_STATUS adapterWithoutDhchap;  // an adapter that does not support DH-CHAP
         RM_STATUS remotePort;            // a port that does not belong to this host
-        RM_STATUS busyAdapter;  // another port of the adapter is in use; OK if the function only needs its own port
+        RM_STATUS busyAdapter;  // another port of the adapter is busy; OK if the function locks only the tested port
         RM_STATUS storeFailed;  // the driver call returns DRIVER_STORE_FAILED
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
@@ -355,7 +355,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
     // Invalid arguments
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createDhchapEntry(first, 1))),
               DHCHAP_STATUS_TOO_MANY_ENTRIES);
-    const List emptyList = createEntryList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
+    const List emptyList = createEntryList({}, DHCHAP_OF_PORT);  // invalid: the first entry must name the port
     EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_PORT_DURING_READ),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
@@ -365,9 +365,10 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
-    // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the call reports
-    // success, the change must be complete and saved. If it reports a failure, nothing must have changed. The library
-    // makes three attempts to save a change, so the log must not say that the change could not be saved.
+    // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the change reports
+    // success, it must be complete and saved. If it reports a failure, nothing must have changed. The library makes
+    // three attempts to save a change, and only one attempt fails. So the log must not say that the change could not be
+    // saved.
     const List firstEntry = createEntryList({createDhchapEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createDhchapEntry(first, 2)}); }},
@@ -486,8 +487,8 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
 
 TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
 {
-    // The first version of the functions works only for remote ports, and only with their internal names (RRM_). The
-    // test uses them to configure a port, reads the configuration, and deletes it.
+    // The first version of the functions works only for remote ports. Its public functions (RM_) are not supported, so
+    // the test calls the internal functions (RRM_). It configures a port, reads the configuration, and deletes it.
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const Entry entry = createDhchapEntry(name, 1);
     const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // this record consists of the first fields of an entry

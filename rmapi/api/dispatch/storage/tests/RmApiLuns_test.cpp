@@ -135,7 +135,7 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
 {
     // The complete list of priorities needs three requests. In each row, the agent refuses some of these requests, or
-    // sends wrong replies. The orders below define this.
+    // sends wrong replies. The strings below are parts of the orders that make the test agent do this.
     const std::string opcode = opcodes::LUN_PRIORITIES;
     // The numbers of a refusal are its reason, its explanation and its status, in hexadecimal digits.
     const std::string refuse = "refuse " + opcode + " ff 0 17";  // 0x17 is RM_STATUS_ERROR_FEATURE_DISABLED

@@ -168,7 +168,7 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 
 TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 {
-    constexpr uint32_t ROUTES = 70;  // a reply contains up to 61 routes
+    constexpr uint32_t ROUTES = 70;  // a reply contains up to 61 complete routes
     agent->sendOrder("routes " + std::to_string(ROUTES));
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
     ASSERT_EQ(RM_mplGetRouteList(host, name, list.get()), RM_STATUS_OK);
@@ -177,9 +177,9 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         EXPECT_EQ(getIdentifierText(list->entries[i].validationId), "device " + std::to_string(i));
     }
 
-    // The first reply contains as many bytes of the list as possible. So it ends in the middle of the 62nd route, at
-    // the offset 0x2390 of the list. The second request reads the rest of the list from this offset on. The other bytes
-    // of the request are not used.
+    // The first reply contains as many bytes of the list as possible: 61 complete routes, and the beginning of the next
+    // route. It ends at the offset 0x2390 of the list. The second request reads the rest of the list from this offset
+    // on. The other bytes of the request are not used.
     const std::string offset = "00002390";
     constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
@@ -228,7 +228,7 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     agent->sendOrder("routes 0");
     const mplIdentifier device = readFreePaths().at(0).validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
-    // Returns a function for testCapacities(), which lists only the paths of one device or route. Despite its name,
+    // Returns a function that lists only the paths of one device or route, for testCapacities(). Despite its name,
     // `routeId` can also contain a device.
     const auto readWithOwner = [](const mplIdentifier& owner, auto read, auto... selector) {
         return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
@@ -273,7 +273,7 @@ TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
 
     // Two of the nine parameters are changed. A list with a capacity of eight is too small.
     constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
-    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;  // in all these functions
+    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
     EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
     constexpr size_t INTERVAL = 1, FAILURES = 3, LAST = 8;  // the indices of three parameters
     mplCfgParamEntry params[9];
@@ -301,13 +301,15 @@ TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
         EXPECT_EQ(RM_mplGetAdapterWwn(host, port, UNKNOWN_INSTANCE, &portOfInstance), RM_STATUS_ERROR);
     }
 
-    // This host has no multipath driver. So no request is sent for a local port.
+    // RM_mplGetFreePathList() is not supported for local ports, because this host has no multipath driver. It sends no
+    // request to the agent.
     agent->replyNormally();
     const PathList list = createPathList(route, {});
     EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(DIREZOV_G5)), list.get()), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(getIdentifierText(list->routeId), "") << "the list must be cleared";
 
-    // This function is not supported for any port. So it sends no request for a remote port either.
+    // RM_mplCommitRouteToNonvolatileStorage() is not supported for any port. So it sends no request for a remote port
+    // either.
     EXPECT_EQ(RM_mplCommitRouteToNonvolatileStorage(host, name, &route), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_THAT(agent->receivedRequests(), IsEmpty());
 }

@@ -220,7 +220,7 @@ TEST_F(PortServices, ReadsOnlyAccessiblePartOfPciConfiguration)
 TEST_F(PortServices, RefusesCallsThatPortOrHostDoesNotSupport)
 {
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), remotePort = remoteWwpnOf(port(DIREZOV_G5));
-    // The first two functions support only local ports.
+    // RM_UpdateTargetMode() and RM_SecretCommand() support only local ports.
     EXPECT_EQ(RM_UpdateTargetMode(localPort), RM_STATUS_OK);
     EXPECT_EQ(RM_UpdateTargetMode(remotePort), RM_STATUS_ERROR_LOCAL_ONLY);
     constexpr uint32_t ANY_COMMAND = 3;

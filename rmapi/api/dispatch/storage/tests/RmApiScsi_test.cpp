@@ -74,8 +74,8 @@ protected:
             escaped += "\\x" + hexText(&byte, 1);
         port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
-    // Lets the LUNs of this host return their usual data again. The simulated adapter does not send this text: it
-    // stands for the usual data.
+    // Lets the LUNs of this host return their usual data again. With this text, the simulated adapter replies as if
+    // setLocalReply() had never been called.
     void restoreLocalReplies() { setLocalReply("usual data"); }
     // These functions return a part of the data that the last command has received. The second one returns the data as
     // hexadecimal digits.
@@ -285,9 +285,9 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 
 TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
 {
-    // For a local port, the HBA API does not report whether a reply has arrived. So the library first writes 0xFF or 0
-    // into the buffer, and then checks whether this byte has changed. The replies below contain the same values. The
-    // library must accept them nevertheless.
+    // For a local port, the HBA API does not report whether a reply has arrived. So the library first writes a byte
+    // into the buffer (0xFF or 0), and then checks whether the reply has replaced this byte. The replies below contain
+    // 0xFF or 0 themselves. The library must accept them nevertheless.
     if (!isLocal())
         return;
     choosePort(DIREZOV_G5);

@@ -74,8 +74,8 @@ RM_STATUS readAllPriorities()
                               getEnvironment().target, OAS_CURRENT, list.get());
 }
 
-// Measures a public function that reads a list. For comparison, measureSameRequestsWithIssueMgmtCmd() sends only the
-// requests of this function. The names of both appear in the results.
+// Measures a public function that reads a list. For comparison, measureSameRequestsWithIssueMgmtCmd() sends the same
+// requests without this function.
 void measurePublicFunction(benchmark::State& state, RM_STATUS (*read)())
 {
     measureCalls(state, read);

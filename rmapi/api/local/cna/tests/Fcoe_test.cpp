@@ -72,11 +72,11 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
         EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(LOCAL_HOST, port, &fip), RM_STATUS_OK);
         EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(LOCAL_HOST, port, list), RM_STATUS_OK);
 
-        // The other process must read the corrected values.
+        // The other process must read the values that the library has corrected: the version, the count and the flags.
         RM_FCOE_FIP_PARAMS expectedFip = fip;
         expectedFip.version = 1;
         list.count = 1;
-        list.entry.flags = FLAGS_FOR_SWITCH_NAME;  // ANY_NAME is not the name of a fabric
+        list.entry.flags = FLAGS_FOR_SWITCH_NAME;  // without the flag for the fabric name, which is ANY_NAME
         ChildProcess reader([&] {
             RM_FCOE_FIP_PARAMS storedFip{};
             EXPECT_EQ(RM_CNA_FCOE_GetFIPParams(LOCAL_HOST, port, &storedFip), RM_STATUS_OK);
@@ -181,7 +181,7 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
                                      RM_STATUS_ERROR_WWN_FORMAT, RM_STATUS_ERROR_NULL_BUFFER};
     constexpr Statuses CHANNELS = {RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED,
                                    RM_STATUS_ERROR_NOT_DOVOVE_PORT, RM_STATUS_ERROR_INVALID_ARG};
-    // LRM_GetChannelMgmtCNAInfo() also returns these statuses, unlike the other functions for channels.
+    // These statuses belong to the functions for the configuration of an adapter, and to LRM_GetChannelMgmtCNAInfo().
     constexpr Statuses ADAPTER_CONFIG = {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED,
                                          RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_INVALID_ARG};
     constexpr Statuses PROFILES = {RM_STATUS_ERROR_MAL, RM_STATUS_ERROR_MAL, RM_STATUS_ERROR_MAL,
@@ -194,7 +194,8 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
                                             RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG};
 
     using Call = RM_STATUS (*)(HBA_NAME port, void* record);
-    // LRM_CNA_FCOE_SetFCFConnectList() gets a list with one entry, which ConnectList{} creates, instead of the record.
+    // LRM_CNA_FCOE_SetFCFConnectList() needs a valid list, and not a record that contains only zeros. ConnectList{}
+    // creates a list with one entry.
     const Call setConnectList = [](HBA_NAME port, void* record) {
         return LRM_CNA_FCOE_SetFCFConnectList(port,
                                               record ? static_cast<RM_FCF_CONNECT_LIST*>(ConnectList{}) : nullptr);

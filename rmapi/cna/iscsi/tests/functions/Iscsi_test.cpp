@@ -28,7 +28,7 @@ protected:
     {
         inventory = {
             .status = RM_STATUS_OK, .physicalTag = tag(converged::ISCSI), .initiatorTag = tag(converged::INITIATOR)};
-        // Some tests check what the iSCSI functions write to the log.
+        // Some tests check what the functions CRM_iSCSI_*() write to the log.
         LogFp = fopen(folder.path("log").c_str(), "w");
         Options.traceFlags = TRACE_ISCSI_NIC;
     }
@@ -41,14 +41,13 @@ protected:
 
 // ---- Replacements for functions of the inventory
 
-// Replaces the function of the inventory: ISCSI_FUNCTION only has the feature FEATURE_CNA_ISCSI, and OTHER_PORT has no
-// feature.
+// This replacement reports that ISCSI_FUNCTION has the feature FEATURE_CNA_ISCSI. It reports no other feature.
 bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
     return port == ISCSI_FUNCTION && tag == FEATURE_CNA_ISCSI;
 }
 
-// Replaces the function of the inventory: returns the tags and the status that the test has stored in `inventory`.
+// This replacement returns the tags and the status that the test has stored in the variable `inventory`.
 RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t* physical, uint32_t* logical, uint32_t*)
 {
     *physical = uint32_t(inventory.physicalTag);
@@ -56,8 +55,7 @@ RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t* physical, uint32_t* logic
     return inventory.status;
 }
 
-// Replaces the function of the inventory: lists the two boards, or fails if the test has stored a failure in
-// `inventory`.
+// This replacement lists two boards, or fails if the test has stored a failure in the variable `inventory`.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
     constexpr uint32_t BOARD_COUNT = 2;
@@ -71,8 +69,7 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     return RM_STATUS_OK;
 }
 
-// Replaces the function of the inventory: finds the port that belongs to one of the two board numbers, and returns the
-// name of this port.
+// This replacement returns the name of the port that belongs to a board number.
 int RizGetWwpn(int board, HBA_NAME* port)
 {
     *port = board == BOARD_OF_ISCSI_FUNCTION ? ISCSI_FUNCTION : OTHER_PORT;
@@ -103,7 +100,7 @@ TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
     // OTHER_PORT is not an iSCSI function.
     EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER_PORT, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
 
-    // The inventory does not find the nodes of the function. The library converts two of the statuses that the
+    // The inventory does not find the tags of the iSCSI function. The library converts two of the statuses that the
     // inventory can return.
     const struct {
         RM_STATUS inventoryStatus, status;
@@ -140,8 +137,8 @@ TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 
 TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 {
-    // The iSCSI functions may write traces only if TRACE_ISCSI_NIC is enabled. So disable this flag, and enable all
-    // others: the log must remain empty.
+    // The functions CRM_iSCSI_*() may write traces only if TRACE_ISCSI_NIC is enabled. So disable this flag, and enable
+    // all others: the log must remain empty.
     Options.traceFlags = ~uint32_t{TRACE_ISCSI_NIC};
     const _RM_ISCSI_SESSION_ID session{};
     EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER_PORT, "iqn.x", &session, 1), RM_STATUS_ERROR_ILLEGAL_MAC);

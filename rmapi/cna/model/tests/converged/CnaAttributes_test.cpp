@@ -36,7 +36,7 @@ struct Value {
 // The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a row
 // has fewer than three values, its last value also counts for the remaining functions.
 struct ExpectedValues {
-    const char* property;  // the property of the management service that contains the value, or a description
+    const char* property;  // the service's property with this value, or a description of the value
     uint32_t tag;
     Value nic;
     Value iscsi = nic;

@@ -68,8 +68,9 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
           FEATURE_DYNAMIC_DPORT_SUPPORTED,
           FEATURE_NVMEBOOTFROMSAN}},
 
-        // All converged functions support these capabilities. The two capabilities that end with COUNT are numbers of
-        // functions.
+        // All converged functions support these capabilities. The value of FEATURE_CNA_ISCSI_PHY_COUNT and
+        // FEATURE_CNA_FCOE_COUNT is a number of functions: the simulated host has one iSCSI function and one FCoE
+        // function.
         {{1, 1, 1, 1, 1},
          {FEATURE_PCIREGS,
           FEATURE_BEACON,
@@ -108,8 +109,9 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{1, 0, 0, 1, 1}, {FEATURE_CNA_NIC}},
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
 
-        // These capabilities depend on the port. The SR-IOV function is on a twisted-pair port. The NIC function and
-        // the FCoE function have the same port. Statistics exist for twisted-pair ports and for FCoE functions.
+        // These capabilities depend on the port. Only the last function (SR-IOV) is on a twisted-pair port. The first
+        // function (NIC) and the third function (FCoE) have the same port. Statistics exist for twisted-pair ports and
+        // for FCoE functions.
         {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
         {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
         {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
@@ -219,8 +221,8 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
     };
     EXPECT_EQ(readValues(THIRD_NIC), expected);
 
-    // The second port of this adapter has a NIC and an iSCSI function. In the second generation, the functions of such
-    // a port have the capability 417, but not the capability 443.
+    // The second port of this adapter has a NIC and an iSCSI function. On such a port of the second generation, the
+    // functions have the unnamed capability 417, but not the unnamed capability 443.
     expected[FEATURE_CNA_417] = 1;
     expected[FEATURE_CNA_443] = 0;
     EXPECT_EQ(readValues(SECOND_NIC), expected);

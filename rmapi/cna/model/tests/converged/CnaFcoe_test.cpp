@@ -8,9 +8,9 @@ using FcoeFunction = ModelTest;
 
 TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
 {
-    // The attribute blocks of an FCoE function contain values of its port, which a refresh reads again. The refresh
-    // needs the semaphore of the port. So the function that builds a block must not hold this semaphore. Otherwise the
-    // refresh would fail, and the block would contain old values.
+    // The attribute blocks of an FCoE function contain values of its port. A refresh reads these values again, and
+    // needs the semaphore of the port for this. So the library must not hold the semaphore while it builds a block.
+    // Otherwise the refresh would fail, and the block would contain old values.
     //
     // buildBlock() requests a refresh, and then builds an attribute block.
     const auto buildBlock = [](PortAttributeBlock::Builder builder) {
@@ -54,9 +54,10 @@ TEST_F(FcoeFunction, PortHasALinkIfOnlyTheFcoeFunctionHasOne)
     // The service reports that the port has no link, but its FCoE function has one. Then the state of the port depends
     // on the function for which a caller reads it:
     // - For the FCoE function, the port has a link.
-    // - For the only NIC function of the port, the port has a link if this NIC function has none.
+    // - For the NIC function, the port has no link. But if the NIC function itself loses its link, the link of the FCoE
+    //   function counts.
     //
-    // At first, the port has two NIC functions, so remove one of them.
+    // This is only true if the port has a single NIC function. It has two at first, so remove one of them.
     service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));
     service.at(PORT).set("PhysicalLinkStatus", "Down");
     rebuildModel();

@@ -208,8 +208,8 @@ TEST_F(Construction, FindsRelatedFunctionsAndReadsTheirPciIds)
     // same.
     EXPECT_EQ(RizIsFCoEMapped(port(BRONDEL_FCOE)->board), 1);
 
-    // A function is found by its current and by its permanent MAC address. hasFeature() must accept both addresses,
-    // too: SRIOV_NIC belongs to an adapter of the Morvane family.
+    // CURRENT_MAC and SRIOV_NIC are the current and the permanent MAC address of the same function. The library must
+    // find the function by both addresses. Its adapter belongs to the Morvane family.
     for (const HBA_NAME& address : {CURRENT_MAC, ::SRIOV_NIC}) {
         SCOPED_TRACE(formatWwn(address));
         found = {};
@@ -219,7 +219,6 @@ TEST_F(Construction, FindsRelatedFunctionsAndReadsTheirPciIds)
     }
     EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&found, FC_PORT), RM_STATUS_ERROR);
 
-    // Read the PCI IDs of the iSCSI function.
     PciIds ids{.singleFunction = 9};  // the call must overwrite this value
     ASSERT_TRUE(getOrReadPciIds(RizGetBoardNumber(&ISCSI_FUNCTION), ids));
     EXPECT_EQ(ids.device, 0x0712);
@@ -284,9 +283,9 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
 
-        // The NIC function is created after the iSCSI function. If it has the new vendor ID and one of these two device
-        // IDs, it replaces the generation of the adapter. The library has already chosen the model at this time, so the
-        // model is still that of the third generation.
+        // The NIC function is created after the iSCSI function. If it has the new vendor ID, and the device ID NIC_4 or
+        // NIC_DIREZOV, the library replaces the generation of the adapter. But it has already chosen the model, which
+        // remains that of the third generation.
         {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
@@ -414,7 +413,8 @@ TEST_F(Construction, ContinuesAfterAFailedStep)
 
 TEST_F(Construction, WritesAllObjectsToTheLog)
 {
-    // Give a NIC function the lowest MAC address of the adapter. The log must contain this address, too.
+    // Give a NIC function a MAC address that is lower than all others of the adapter. The log must contain it as the
+    // lowest address of the adapter.
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
     rebuildModel();
 

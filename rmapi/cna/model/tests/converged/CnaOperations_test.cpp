@@ -87,7 +87,7 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
         EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
     }
 
-    // A test without cycles, and a test that does not exist, fail without a call to the service.
+    // A test without cycles, and a test that does not exist, fail without a call to the management service.
     constexpr int UNKNOWN_TEST = 7;
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 0), RM_STATUS_ERROR);
     EXPECT_EQ(runLoopback(UNKNOWN_TEST, 5), RM_STATUS_ERROR);
@@ -336,8 +336,8 @@ TEST_F(Operations, ReportEachFailedCall)
         {"loopback test", [&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); }, OLDER_ADAPTER,
          "Diagnostics/TotalCompleteCycles", "7"},
     };
-    // Only the second generation has a throttle and VN-tags. service.reset() does not undo this change, because the
-    // library does not read the generation again.
+    // Only the second generation has a throttle and VN-tags. The library reads the generation only once, so this change
+    // remains effective after service.reset().
     changeToSecondGeneration();
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -45,8 +45,9 @@ protected:
 TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 {
     // changeAndRefresh("a", group) changes the versions of the firmware and of the driver to "a", and then refreshes a
-    // group of attributes. All calls inside canBeDoneWithin() must be made in less than two seconds. Otherwise some
-    // attributes could already count as three seconds old: the library only counts whole seconds.
+    // group of attributes. All calls inside canBeDoneWithin() must be made in less than two seconds. The library only
+    // compares whole seconds, so an attribute that is slightly older than two seconds can already count as three
+    // seconds old.
     constexpr std::chrono::milliseconds SURELY_FRESH{1900};
     std::vector<Versions> versions;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
@@ -72,8 +73,9 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
                   {"a", "e"},  // call "e": the discovery group always refreshes the function
               }));
 
-    // The attributes are three seconds old now. The group CNA_GROUP_ADAPTER refreshes only the adapter, and the group
-    // CNA_GROUP_PHYSICAL only the function.
+    // The attributes are three seconds old now. The group CNA_GROUP_ADAPTER only refreshes the adapter, to which the
+    // firmware version belongs. The group CNA_GROUP_PHYSICAL only refreshes the function, to which the driver version
+    // belongs.
     EXPECT_EQ(changeAndRefresh("f", CNA_GROUP_ADAPTER), (Versions{"f", "e"}));
     setAge(3);
     EXPECT_EQ(changeAndRefresh("g", CNA_GROUP_PHYSICAL), (Versions{"f", "g"}));
@@ -117,9 +119,9 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 
 TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
 {
-    // Four threads read attributes, while three other threads change the two versions and refresh the attributes. The
-    // versions alternate between a short and a long text. A reader must always see one of these two texts, and never a
-    // part of a text.
+    // Four threads read attributes, while three other threads change the versions of the firmware and of the driver,
+    // and refresh the attributes. The versions alternate between a short and a long text. A reader must always see one
+    // of these two texts, and never a part of a text.
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;  // the attributes that the threads read
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);
@@ -177,8 +179,8 @@ TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
     while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
         std::this_thread::yield();
 
-    // During this delay, the thread of the test can read attributes and request another refresh. Such a request reads
-    // FEATURE_REFRESH_ATTRS, which always has the value 0.
+    // While the other thread waits for the service, this thread can read attributes. It can also request another
+    // refresh, by reading the capability FEATURE_REFRESH_ATTRS, whose value is always 0.
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, DriverName), "friscsi");
     EXPECT_EQ(readCapability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(hasEnded);

@@ -4,8 +4,8 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "simulation/testing/ModelTest.h"
 
-// The functions below return these texts instead of a value if the call fails, or if it succeeds without writing a
-// value.
+// The functions below return these texts instead of a value if the library returns a failure, or if it returns
+// RM_STATUS_OK without writing a value.
 constexpr char STATUS_ERROR[] = "status 1", STATUS_NOT_SUPPORTED[] = "status 2";
 constexpr char STATUS_HW_FW_NOT_SUPPORTED[] = "status 251";
 constexpr char UNCHANGED[] = "unchanged";

@@ -39,7 +39,8 @@ protected:
             each->changeSetting("driver-type", SOLARIS_DRIVER);
             strcpy((*each)->driverName, "trvxs");
         }
-        // The names of the entries for `adapter` contain this number. No test uses the instance of the other port.
+        // In the configuration files, the names of entries for `adapter` contain this number, such as
+        // "trvxs1-nodev-tmo". No test uses the instance of the other port.
         adapter.changeSetting("driver-instance", "1");
         setRelease("5.11");
         for (const std::string file : {PRIMARY, LEGACY})
@@ -255,7 +256,8 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
 
 TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 {
-    // A change consists of several calls to the driver library. In each repetition, a different call fails.
+    // testWithEachCallFailing() below repeats the change. Each time, a different call to the driver library or the HBA
+    // API fails, and then this check runs.
     const auto check = [&](const sim::Outcome& outcome) {
         const bool isSuccess = outcome.status == RM_STATUS_OK;
         const bool isInFile = fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0;
@@ -296,7 +298,8 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     ASSERT_EQ(lineCount, 3u);
     ASSERT_EQ(width, sizeof "trvxs0-a=1;\n") << "the longest line and a null character";
 
-    // Remove the third line. Append two lines. Also write a line into the last slot, but do not mark this slot.
+    // Remove the third line. Append two lines. Also write a line into the last slot, but do not mark this slot: this
+    // line must not reach the file.
     const auto writeSlot = [&](int slot, const char* line) { strcpy(slots + slot * width, line); };
     marks[2] = SLOT_DROPPED;
     writeSlot(3, "B=4;\n");

@@ -214,7 +214,7 @@ TEST_F(NicService, SetsPropagationVelocityOf10GBaseTCable)
     EXPECT_EQ(CRM_DiagSetNVP(SRIOV_NIC, 70), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "NVPValue=70");
 
-    // The line rate cannot be set: the call succeeds for a known port, but sends no change.
+    // CRM_SetAdvertisedLineRate() never changes anything. It only checks whether the port is known.
     EXPECT_EQ(CRM_SetAdvertisedLineRate(SRIOV_NIC, 10), RM_STATUS_OK);
     EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN_NIC, 70), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN_NIC, 10), RM_STATUS_ERROR_NOT_SUPPORTED);

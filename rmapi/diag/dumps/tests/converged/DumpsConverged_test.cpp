@@ -162,11 +162,11 @@ TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
     };
     ASSERT_TRUE(waitUntilAgentIs(RUNNING));
 
-    // A dump of a live controller must not send the signal.
+    // A dump of a live controller must not send the signal SIGUSR2 to the agent.
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
     EXPECT_TRUE(isAgentRunning());
 
-    // The signal is sent before the dump. So the status of the dump does not matter.
+    // For a dead controller, the signal is sent before the dump. So the status of the dump does not matter.
     RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "dead");
     EXPECT_TRUE(waitUntilAgentIs(ENDED)) << "the agent has not received the signal";
 }

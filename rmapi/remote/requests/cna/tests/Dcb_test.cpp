@@ -92,8 +92,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
         .ProtocolSelector = 0, .ProtocolID = FIP_PROTOCOL, .OUI = ORGANIZATION, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
-    // Read each setting with its own function. The spare words of the caller's record must not change. In expectedLldp,
-    // only SystemNameTLV has been set above. The other values are those of the simulated adapter.
+    // Read each setting with its own function. The spare words of the caller's record must not change. This test has
+    // changed only one of the expected LLDP values, SystemNameTLV. The other values are those of the simulated adapter.
     constexpr uint32_t UNCHANGED = 7;
     RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
@@ -114,8 +114,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
                                    .feature = {.nFeatureId = CEE_PFC, .bEnabled = 1, .bSync = 1}};
     EXPECT_EQ(bytesOf(read.pfcOperational), bytesOf(ofLinkPartner));
 
-    // After a change with one record, the priority groups can still be changed alone. The port refuses the shares 56
-    // and 45, because the sum of all shares must be 100.
+    // Change only the priority groups. The port refuses the shares 56 and 45, because the sum of all shares must be
+    // 100.
     wanted.pgAdministered.Bandwidth[0] = 56;
     EXPECT_EQ(RM_CNA_SetPGSetting(host, FUNCTION, &wanted.pgAdministered), RM_STATUS_ERROR_MAL);
     wanted.pgAdministered.Bandwidth[1] = 44;

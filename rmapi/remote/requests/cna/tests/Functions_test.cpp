@@ -15,8 +15,8 @@ class ConvergedFunctions : public ConvergedTest {
 protected:
     ConvergedFunctions() : ConvergedTest("cna-functions=10.65.0.2") {}
 
-    // Reads an attribute block with this function of the API, and checks the status. The returned values are valid
-    // until the next call.
+    // Reads an attribute block with the API function `read`, and checks the status. `function` is a PCI function of the
+    // adapter. The returned values are valid until the next call.
     AttributeValues readBlock(decltype(&RM_GetHBAAttributes) read, HBA_NAME function,
                               RM_STATUS expectedStatus = RM_STATUS_OK)
     {

@@ -67,7 +67,7 @@ TEST_F(RemoteIscsi, ReadsTargetsInPages)
 TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
 {
     // A payload begins with the number of all targets, a flag that says whether more pages follow, the number of
-    // targets in this page, and another word.
+    // targets in this page, and a word without a known meaning.
     const auto formatPage = [](uint32_t total, bool hasSuccessor, uint32_t countInPage) {
         return PAYLOAD_MARK + formatWord(total) + formatWord(hasSuccessor) + formatWord(countInPage) + formatWord(0);
     };
@@ -84,7 +84,8 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
         {"an incomplete head", PAYLOAD_MARK + formatWord(1) + formatWord(0), RM_STATUS_ERROR_BAD_DATA, 0},
         // An empty page must end the list. Otherwise, the function could request such pages forever.
         {"an empty page that announces more pages", formatPage(2, true, 0), RM_STATUS_OK, 0},
-        // The number of all targets is wrong. If it were 3, the list would be rejected as too small.
+        // The reported total of one target is wrong. With the correct total of three, the caller's list would be too
+        // small.
         {"a page of three targets that reports a total of one", formatPage(1, false, 3) + target + target + target,
          RM_STATUS_OK, CAPACITY},
     };

@@ -58,7 +58,7 @@ protected:
         return RM_iSCSI_TargetLogin(host, FUNCTION, target, MANUAL_LOGIN, portal, nullptr, auth);
     }
 
-    // Reads a list of addresses with this function of the API, and returns the addresses as text.
+    // Reads a list of addresses with the API function `read`, and returns the addresses as text.
     template <typename List>
     std::vector<std::string> readAddresses(RM_STATUS (*read)(HBA_NAME, HBA_NAME, List*)) const
     {
@@ -169,7 +169,8 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
 
 TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
 {
-    // The expected numbers that this test has not set are those of the simulated adapter.
+    // Some expected values, for example group_tag, are not set by this test. They are fixed values of the simulated
+    // adapter.
     //
     // Add a target. The automatic login fails because of a wrong secret, but the port has the new target.
     const RM_IP_INFO first = parseIp("192.168.20.70", 3260);
@@ -258,8 +259,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
                   RM_STATUS_OK);
     });
 
-    // No request contains a secret as plain text. All secrets contain the word "secret". The first two calls send the
-    // same request, so the encryption must not change the caller's record.
+    // No request contains a secret as plain text. All secrets contain the word "secret". The first two calls pass the
+    // same record, so their requests must be equal. If they differ, the first call has changed the record.
     const std::vector<std::string> requests = agent.receivedRequests();
     EXPECT_TRUE(requests[0].substr(CT_GS3_HEADER_SIZE) == requests[1].substr(CT_GS3_HEADER_SIZE))
         << "the first two requests must be equal";
@@ -278,7 +279,7 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
         const std::string reversed(word.rbegin(), word.rend());
         return strcasestr(log.c_str(), formatHex(word).c_str()) || strcasestr(log.c_str(), formatHex(reversed).c_str());
     };
-    // Both secrets end with the 32-bit word "cret".
+    // The two secrets in MUTUAL end with the 32-bit word "cret".
     EXPECT_FALSE(isInLog("cret")) << "the log must not contain this part of a secret as a word";
     EXPECT_FALSE(isInLog(encrypted)) << "the log must not contain the first word of an encrypted secret";
     EXPECT_EQ(log.find("secret"), std::string::npos);
@@ -317,8 +318,8 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
     EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(513), RM_iSCSI_GetLuns, DATABASE_TARGET), TOO_LARGE);
     EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(512), RM_iSCSI_GetLuns, ARCHIVE_TARGET), RM_STATUS_OK);
 
-    // The replies report three entries more than they contain: four sessions and five ARP entries. A list with space
-    // for all reported entries receives an error, because entries are missing in the reply.
+    // The agent reports three entries more than it sends. So the needed capacity is four for the sessions, and five for
+    // the ARP table. But even with this capacity, the call fails, because entries are missing in the reply.
     agent.sendOrder("surplus 3");
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SESSION_LIST>(2), RM_iSCSI_GetSessions, DATABASE_TARGET), 4u);
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(2), RM_Ini_GetARPTable), 5u);
@@ -356,7 +357,6 @@ TEST_F(ManagedIscsi, SetsReadsAndPingsAddresses)
     read.Ipv6Available = UNCHANGED;
     EXPECT_EQ(bytesOf(read).substr(IPV6_BEGIN), std::string(sizeof read - IPV6_BEGIN, char(UNCHANGED)));
 
-    // Ping the gateway.
     uint8_t hasReplied = 9;
     EXPECT_EQ(RM_Ping(host, FUNCTION, &config.Gateway, &hasReplied), RM_STATUS_OK);
     EXPECT_EQ(hasReplied, 1);
@@ -393,8 +393,8 @@ TEST_F(ManagedIscsi, ReadsBackNetworkTablesIsnsServersAndBandwidthLimits)
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_ERROR_NO_ENTITY);
 
-    // An entry of the routing table can be added, read and deleted: a number, a network, its mask and a gateway. The
-    // table already has an entry, which the test deletes.
+    // An entry of the routing table can be added, read and deleted. It consists of a number, a network, its mask and a
+    // gateway. The table already has an entry, which the test deletes.
     const _RM_ROUTE_TABLE_ENTRY route{
         1, {0xFD, 0x30}, {0xFF, 0xFF}, {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}};
     const SizedList<_RM_ROUTE_TABLE> routes(2);
@@ -416,8 +416,8 @@ TEST_F(ManagedIscsi, ReadsBackNetworkTablesIsnsServersAndBandwidthLimits)
     EXPECT_EQ(RM_iSCSI_GetiSNSState(host, FUNCTION, &state), RM_STATUS_OK);
     EXPECT_EQ(state, 1);
 
-    // The limits for the quality of service. The record contains only limits of kind 2, so the limits of kind 1 keep
-    // their value.
+    // The limits for the quality of service. A record of kind 2 contains only the last two limits. So the fields for
+    // kind 1, MaxBitsPerSecond and `value`, must not change.
     constexpr uint16_t UNCHANGED = 9;
     const _RM_QOS_INFO limits{.valid = 1, .kind = 2, .MaxBytesPerSecond = 0x102, .MaxIOsPerSecond = 0x304};
     _RM_QOS_INFO read{.valid = 9, .kind = 9, .MaxBitsPerSecond = UNCHANGED, .value = UNCHANGED};

@@ -37,7 +37,8 @@ protected:
         return all;
     }
 
-    // Returns a record that changes the minimum bandwidths of the four channels.
+    // Returns a record that changes the bandwidths of the four channels. A channel with the minimum 0 is switched off,
+    // so its maximum is also 0.
     RM_CHANNEL_PORT_INFO makeBandwidthChange(std::array<uint32_t, 4> minimums) const
     {
         RM_CHANNEL_PORT_INFO info = readChannels();
@@ -136,7 +137,7 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
                                         .name = "backup"};
     EXPECT_EQ(bytesOf(info.channels[2]), bytesOf(thirdChannel));
 
-    // Change a protocol and a VLAN.
+    // Change the protocol of the second channel, and the VLAN of the third one.
     info.parameterMask = CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_ISCSI;
     info.channels[2].lpvid = 0x102;
@@ -226,8 +227,8 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
         .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
     EXPECT_EQ(bytesOf(secondPort.funcConfig.Function[0]), bytesOf(firstFunction));
 
-    // Change the functions of the second port. By default, the adapter has only 8 functions, 4 for each port. So the
-    // fifth function of the port needs a larger number.
+    // Change the functions of the second port. This test uses the fifth function of the port. But by default, the
+    // adapter has only 8 functions, 4 for each port. So first increase this number to 16.
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 16), RM_STATUS_OK);
     secondPort.mcType = CHANNEL_MODE_NPAR;
     secondPort.funcConfig.Function[2].protocol = PROTOCOL_FCOE;
@@ -240,13 +241,13 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
     EXPECT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 12), RM_STATUS_ERROR_INVALID_ARG);
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, -1), RM_STATUS_OK);
 
-    // The reboot activates the configuration. The fifth function of the second port has been disabled.
+    // The reboot activates the configuration. The fifth function of the second port is off, because the adapter has
+    // only 8 functions again.
     agent.sendOrder("reboot");
     EXPECT_EQ(formatProtocols(readConfig().Active), "21 40000 10300");
     EXPECT_EQ(readConfig().Active.PortList.Port[1].mcType, CHANNEL_MODE_NPAR);
     EXPECT_EQ(readConfig().rebootRequired, 0u);
 
-    // Restore the defaults.
     ASSERT_EQ(RM_SetAdapterPortConfigDefaults(host, ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(formatProtocols(readConfig().Configured), "16 10000 10000");
 }
@@ -269,8 +270,9 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
         EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // Change a function. The agent refuses the first request. With older versions, agents expect the change (opcode
-        // 704) twice, for an unknown reason. Then only the status of the second request counts.
+        // Change a function. The agent refuses the first request. For older versions, the library sends the change
+        // (opcode 704) twice, because agents expect this for an unknown reason. The library then returns the status of
+        // the second request.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
@@ -383,7 +385,8 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     EXPECT_EQ(info->ConfigPersonalityInd, 1u);
     EXPECT_STREQ(info->names[4], "NIC+FCoE");
 
-    // A page contains two names. Each request contains the index of its first name, as a little-endian number.
+    // Each reply contains a page of two names. Each request contains the index of the first name of its page, as a
+    // little-endian number.
     constexpr size_t FIRST_INDEX = 264;  // position in the request
     std::vector<std::string> firstIndexes;
     for (const std::string& request : agent.receivedRequests())

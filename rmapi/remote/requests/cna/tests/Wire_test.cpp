@@ -64,9 +64,9 @@ constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
 // The record that a call fills.
 struct OutputFormat {
     size_t size = 0;  // in bytes; 0 if the call only changes something on the remote host
-    // The caller of some functions must write a number into the record before the call: the capacity of a list, or
-    // another argument, which is always 1.
-    uint32_t initialNumber = 0;      // this number, or 0 if there is none
+    // Some calls read a number from the record before they fill it: the capacity of a list, or another argument. In the
+    // table, this other argument is always 1.
+    uint32_t initialNumber = 0;      // this number, or 0 if the call reads none
     size_t initialNumberOffset = 0;  // offset of this number in the record
 };
 
@@ -87,8 +87,8 @@ struct Row {
     // The name of the function that sends the request, and a call of this function. The macro CALL() writes both.
     const char* functionName;
     std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, OutputPointer out)> call;
-    // The payload of the request: offsets with their bytes in hexadecimal. P is the name of the port, and H the name of
-    // the host. All other bytes are 0, except for the first word.
+    // The payload of the request: offsets, and the bytes at each offset in hexadecimal. P is the name of the port, and
+    // H the name of the host. The payload begins with PAYLOAD_MARK. All other bytes are 0.
     std::vector<std::pair<size_t, std::string>> fields;
     OutputFormat out = {};
 };
@@ -239,7 +239,8 @@ protected:
     }
 
     static bool readsData(const Row& row) { return row.out.size != 0; }
-    // The capacity of a list is always above 1 in the table. Other numbers that a call reads from its record are 1.
+    // For a list, initialNumber is its capacity, which is always above 1 in the table. For all other records, it is 0
+    // or 1.
     static bool readsList(const Row& row) { return row.out.initialNumber > 1; }
     static std::string formatOpcode(const Row& row)
     {
@@ -334,8 +335,8 @@ TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
     }
 }
 
-// If a reply is too short, the call fails with RM_STATUS_ERROR_BAD_DATA, or has the same result as with the whole
-// reply. Additional bytes at the end of a reply are ignored.
+// If a reply is too short for the data, the call fails with RM_STATUS_ERROR_BAD_DATA. If only unused bytes are missing,
+// the call can also have the same result as with the whole reply. Additional bytes at the end of a reply are ignored.
 TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
     // The agent has no data for these requests, unless the test prepares them: statistics of a target port, FIP
@@ -371,7 +372,6 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
                 << "a payload of " << payload << " bytes has the status " << cut.status;
         }
 
-        // A longer reply
         agent.sendOrder("length 15000");
         EXPECT_TRUE(call(row) == whole) << "additional bytes must not change the result";
     }
@@ -407,7 +407,7 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
                 << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), RM_STATUS_OK);
 
-        // The agent refuses the request.
+        // The agent refuses the request. The refusal contains the status in both fields that agents use for it.
         agent.replyNormally();
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
         for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + WITHIN_SECOND_WORD})
@@ -455,14 +455,14 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
 
 TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
 {
-    // Each row of ROWS contains a call. Pass a null pointer as its result.
+    // Make each call in ROWS with a null pointer in place of the record that it fills.
     for (const Row& row : ROWS) {
         if (!readsData(row))  // only functions that read data have a pointer to their result
             continue;
         const RM_STATUS status = row.call(host, row.port, {nullptr});
         // Some functions for lists return RM_STATUS_ERROR_NULL_BUFFER, and all other functions return
         // RM_STATUS_ERROR_INVALID_ARG.
-        const bool mayBeList = row.out.initialNumber != 0;  // the record of a list contains its capacity
+        const bool mayBeList = row.out.initialNumber != 0;  // for a list, initialNumber is the capacity
         EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && mayBeList))
             << row.functionName << " returns the status " << status;
     }

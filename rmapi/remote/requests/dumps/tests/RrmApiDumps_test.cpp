@@ -13,7 +13,7 @@
 
 namespace {
 
-// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
+// Opcodes that only the tests in this file need. All other opcodes are in Opcodes.h.
 constexpr char SET_DUMP_RETENTION[] = "119", DELETE_DUMPS[] = "11a", SET_LOG_CAPTURE[] = "770", SAVE_LOG[] = "771";
 
 class DumpRequests : public CtTest, public DumpFiles {
@@ -38,7 +38,7 @@ protected:
         return names;
     }
 
-    static constexpr char ANY_ENDING[] = "";  // for readSingleDumpFile(), if there is only one file
+    static constexpr char ANY_ENDING[] = "";  // lets readSingleDumpFile() accept any file name
 
     std::optional<sim::TestAgent> agent;
     HBA_NAME host{};
@@ -65,9 +65,9 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     RM_EVENTLOG_CONFIG_ALL config;
     RM_EVENTLOG_MODULE module{{{1, 2, 3, "RAM"}}, "Link"};
 
-    // RM_SetVNTagConfigInfo() also sends this file to the agent, and replaces the blank in the name of the file. Before
-    // that, the function copies the file into the local repository, so `clientRepository` must contain the path of the
-    // repository.
+    // One of the calls below, RM_SetVNTagConfigInfo(), sends the file /tmp/a b.cfg to the agent, and replaces the blank
+    // in its name. Before that, the function copies the file into the local repository, so `clientRepository` must
+    // contain the path of the repository.
     const std::string tagFile(120, 't');
     rmvntagconfigInfo tags{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/a b.cfg"};
     getRepository(clientRepository);
@@ -76,7 +76,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     const struct {
         std::function<RM_STATUS()> call;
         const char* opcode;
-        std::string payload;  // without the first word
+        std::string payload;  // without its first word, PAYLOAD_MARK
         size_t headerSize = CT_GS3_HEADER_SIZE;
     } rows[] = {
         {[&] { return RM_GetDumpRetentionCount(host, PORT, &count); }, opcodes::DUMP_RETENTION, onlyNames},
@@ -141,8 +141,9 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
-    // Part 3: the settings of the log begin with five numbers. The fourth one is the number of modules, which is at
-    // most 64. Zeros fill the rest of the record.
+    // Part 3 of this test: the agent sends the settings of a log. They begin with five numbers. The fourth one is the
+    // number of modules, which is at most 64. The fifth one and all further fields are in otherFields. Zeros fill the
+    // rest of the record.
     const std::string maxLogEntries = formatWord(0x800), logEntrySize = formatWord(0x60), modeCount = formatWord(2);
     const auto formatSettingsOrder = [&](const std::string& moduleCount, const std::string& otherFields = "") {
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
@@ -153,8 +154,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     agent->sendOrder(formatSettingsOrder(formatWord(64 + 1)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
 
-    // The reply contains one module with one destination. The fifth number and a text of 32 bytes come before the
-    // module.
+    // The settings contain one module with one destination. Before the module, they contain the fifth number and a text
+    // of 32 bytes.
     const std::string fifthNumber = formatWord(0), loggingType = formatZeros(32);
     const std::string destination = formatWord(1) + formatWord(0xFF) + formatWord(5) + formatHex("RAM");
     agent->sendOrder(formatSettingsOrder(formatWord(1), fifthNumber + loggingType + destination));

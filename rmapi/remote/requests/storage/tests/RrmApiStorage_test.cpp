@@ -28,7 +28,7 @@ protected:
         Call call;
         std::string opcode;   // a constant from Opcodes.h, or the digits themselves if no other test needs the opcode
         size_t size;          // of the whole request, in bytes; agents expect exactly this size
-        std::string payload;  // without the first word; all further bytes are zero
+        std::string payload;  // without its first word, PAYLOAD_MARK; all further bytes are zero
     };
     // Makes each call, and compares the request with the expected bytes. The agent refuses all requests.
     void expectRequests(const std::vector<ExpectedRequest>& rows)
@@ -102,8 +102,8 @@ protected:
 TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
     // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
-    // must send. The size is that of the header (104 bytes, or 240 bytes for priority levels), the first word, and the
-    // fields.
+    // must send. The size also includes the header (104 bytes, or 240 bytes for priority levels), and PAYLOAD_MARK, the
+    // first word of each payload.
     //
     // These are the parts of the payloads.
     const std::string zeroWord = formatWord(0);
@@ -231,9 +231,9 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     _RM_DHCHAP_PASSWORD password{virtualPort, target, secret, secret, secret, secret};
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
-    // The request for a list contains the capacity, and then the beginning of the caller's list: the same capacity as a
-    // little-endian number, and the entities without their last word. This looks like a mistake, but agents have always
-    // received lists in this form. This list has space for two entities with two words each.
+    // The request for a list contains the capacity, and then the caller's list without its last word: the same capacity
+    // as a little-endian number, and the entities. This looks like a mistake, but agents have always received lists in
+    // this form. This list has space for two entities with two words each.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
@@ -262,7 +262,7 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
     constexpr uint16_t FIELD_SIZE = 128, UNCHANGED = 7;
     _RM_DHCHAP_PASSWORD password{virtualPort, target, {UNCHANGED}, {UNCHANGED}};
     const Call readPassword = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
-    // Returns the order to reply with two secrets of these lengths.
+    // Returns an order for the test agent: it replies with two secrets of these lengths.
     const auto formatPasswordReply = [&](uint16_t localLength, uint16_t remoteLength) {
         const auto formatSecret = [](uint16_t length) {
             constexpr uint32_t KIND = 1;  // the length and the kind have 16 bits each
@@ -295,12 +295,11 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 {
     // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
-    // must send. The size is that of the header (104 bytes), the first word, and the fields. Some fields are larger
-    // than their content: a list has space for at least one entry, and a control record has space for the longest
-    // record.
+    // must send. The size also includes the header (104 bytes), and PAYLOAD_MARK, the first word of each payload. Some
+    // fields are larger than their content: a list has space for at least one entry, and a control record has space for
+    // the longest record.
     const std::string zeroWord = formatWord(0);
 
-    // Lists of routes
     const auto makeRouteList = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
     expectRequests({
         {[&] { return RRM_mplGetRouteList(host, PORT, makeRouteList().get()); }, opcodes::ROUTES, 268,
@@ -504,7 +503,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
          RM_STATUS_ERROR_CHECK_CONDITION},
 
         // These replies contain the number of the last block, the size of a block, and again the number of the last
-        // block, but with 64 bits. The second number is needed only if the first number is ffffffff.
+        // block, but with 64 bits. The 64-bit number is needed only if the first number is ffffffff.
         {"incomplete number of the last block", readCapacity,
          formatOrderToReplyWithPayload(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
          RM_STATUS_ERROR_BAD_DATA},
@@ -526,8 +525,9 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"list without LUNs", reportLuns,
          formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
          RM_STATUS_ERROR_BAD_DATA},
-        // This reply announces LUNs of 24 bytes. With the header, they need 32 bytes, but the buffer has 24. So the
-        // caller must read the list again anyway, and it does not matter that the LUNs are missing.
+        // This reply announces LUNs with 24 bytes in total. With the header of 8 bytes, the list has 32 bytes, but the
+        // caller's buffer has only 24. So the caller must read the list again anyway, and it does not matter that the
+        // LUNs are missing.
         {"list that is larger than the buffer", reportLuns,
          formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
         {"largest list", reportLuns,
@@ -634,7 +634,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_BAD_DATA},
     });
 
-    // The control types are sent as their number, a header, and the types. There are at most 32 types. Agents always
+    // A reply contains the number of control types, a header, and the types. There are at most 32 types. Agents always
     // send at least one entry.
     constexpr uint32_t MOST_TYPES = 32;
     constexpr size_t HEADER_SIZE = 204, TYPE_SIZE = 40;
@@ -666,7 +666,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     constexpr uint32_t MOST_PATHS_OF_ROUTE = 8;
     constexpr uint32_t MOST_EXPORTED_PATHS = 106;  // a request has at most 16383 bytes, and a path has 152
     constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
-    // The record begins with its type, which is a word.
+    // A control record begins with its type, which is a word. The record below ends one word too early.
     const std::string type1 = formatWord(1), restWithoutLastWord = formatZeros(CONTROL_SIZE_OF_TYPE_1 - 4 - 4);
     constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
     mplRouteControl control{};
@@ -699,7 +699,8 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          NO_REQUEST, RM_STATUS_ERROR},
     });
 
-    // Replies with the name of a device: two unused words, the length of the name, and the name in whole words.
+    // These replies contain the name of a device: two unused words, the length of the name, and the name in whole
+    // words.
     constexpr uint32_t LONGEST_UDEV_NAME = 249;  // the limit that RmMultipath.h documents
     const Call readUdevName = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     expectStatuses({

@@ -60,7 +60,8 @@ TEST_F(WithNicFunctions, ReadsAndWritesPropertyByItsPath)
     int32_t code = -1;  // the code of the management service for the last call
     EXPECT_EQ(RM_SetDizaPropValFromPath(DEBUG_LEVEL, "123", LENGTH, &code), RM_STATUS_OK);
 
-    // The first buffer has no space for the terminating NUL. The caller receives the capacity that is needed.
+    // In the first call, the buffer has no space for the terminating NUL. The caller receives the capacity that is
+    // needed.
     char value[LENGTH + 1] = "";
     uint32_t capacity = LENGTH;
     EXPECT_EQ(RM_GetDizaPropValFromPath(DEBUG_LEVEL, value, &capacity, &code), RM_STATUS_ERROR_MORE_DATA);
@@ -87,8 +88,8 @@ TEST_F(WithNicFunctions, ReadsAndWritesPropertyByItsPath)
 
 TEST_F(WithNicFunctions, RunsActionByItsPath)
 {
-    // The parameters of an action have names, and can have any order. The service receives six values, and "~" for each
-    // missing value.
+    // The parameters of an action have names, and can have any order. The service always receives six values. "~"
+    // stands for a missing value.
     constexpr char SET_SPEED[] = "/Bandcore1/PortDiscoveryAndConfiguration0/SetPortSpeed";
     const char* const parameters[] = {"Mode=Force", "Speed=1Gb", "CableLength=3"};
     int32_t code = -1;  // the code of the management service for the last call

@@ -11,7 +11,6 @@ protected:
     LocalAndAgent() { OOB_RizOBTcpSockInit(); }
     ~LocalAndAgent() override { OOB_RizOBTcpSockUninit(); }
 
-    // Compares two records number by number.
     template <typename Record>
     static void compareRecords(const Record& local, const Record& remote)
     {

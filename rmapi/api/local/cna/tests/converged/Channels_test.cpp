@@ -95,7 +95,7 @@ TEST_F(LocalChannels, ReportTheirModes)
         (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
 
     // The management service reports the modes as texts, which are not case-sensitive. An unknown text means that no
-    // mode is configured. The mode ZJFlex cannot be chosen, and therefore does not count as a supported mode.
+    // mode is configured. No function can set the mode ZJFlex, so it does not count as a supported mode.
     management().set("SupportedMCTypes", "npar,vNIC1,ZJFlex,ZJQEV");
     constexpr uint32_t KNOWN_MODES = CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_ZJQEV;
     const std::pair<const char*, int32_t> CONFIGURED_MODES[] = {{"ZJFlexQBG", CHANNEL_MODE_ZJFLEXQBG},
@@ -110,7 +110,7 @@ TEST_F(LocalChannels, ReportTheirModes)
     }
 
     // The newest adapter stores the configured mode in its profile. In the simulation, it supports the modes QEV and
-    // NPAR (and ZJFlex, which does not count).
+    // NPAR. It also lists ZJFlex, which the library does not report, because no function can set this mode.
     service.at("Bandcore3/ProfileManagement/ConfiguredProfile/Port0").set("MCType", "NPAR");
     EXPECT_EQ(readModes(ROCE_NIC), (Modes{.current = CHANNEL_MODE_NONE,
                                           .configured = CHANNEL_MODE_NPAR,
@@ -283,8 +283,8 @@ TEST_F(LocalChannels, KeepProtocolsThatCannotBeChanged)
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
 
-    // In mode NPAR, the adapter has fixed protocols for the first and the fourth channel. So they are not written
-    // either.
+    // In mode NPAR, the adapter has fixed protocols for the first and the fourth channel. So the library does not write
+    // them.
     setCurrentMode("NPAR");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
@@ -313,7 +313,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 
     // In mode vNIC1, the inner VLAN matters. The first channel belongs to the interface "enp33s0f0".
     setCurrentMode("vNIC1");
-    info = readChannels();  // also selects all settings that can be written in this mode
+    info = readChannels();  // parameterMask now contains all settings that can be written in this mode
     info.channels[0].innerVlanId = 302;
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "ifdown enp33s0f0\nifup enp33s0f0\n");
@@ -343,8 +343,9 @@ TEST_F(LocalChannels, ReportEachFailureOfTheManagementService)
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
     info.channels[1].lpvid = 7;
-    // Removes the last two of the four channels, so that the change needs fewer calls, and the test takes less time. In
-    // the mode VOZ, the library does not have to restart the network interface after a change of the VLAN.
+    // Removes the last two of the four channels (Channel3 and Channel6), so that the change needs fewer calls, and the
+    // test takes less time. In the mode VOZ, the library does not have to restart the network interface after a change
+    // of the VLAN.
     const auto keepOnlyTwoChannels = [&] {
         service::Node& list = service.at(converged::PORT).at("ChannelManagement");
         list.remove(list.at("Channel3"));
@@ -355,7 +356,7 @@ TEST_F(LocalChannels, ReportEachFailureOfTheManagementService)
         converged::PORT,
         {{.title = "channels", .operation = [&] { return writeChannels(info); }, .prepare = keepOnlyTwoChannels}});
 
-    // The second change configures another mode.
+    // The second change configures the mode NPAR.
     testWithEachCallFailing(converged::OLDER_ADAPTER,
                             {{.title = "mode", .operation = [] { return setMode(CHANNEL_MODE_NPAR); }}});
 }

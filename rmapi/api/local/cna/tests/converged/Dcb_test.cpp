@@ -83,7 +83,6 @@ TEST_F(LocalDcb, ReadsAllSettings)
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
 
-    // LLDP and DCBX
     EXPECT_EQ(toNumbers(all.lldp),
               toNumbers(RM_CEE_LLDP{.TxState = 1, .PortDescriptionTLV = 1, .SystemDescriptionTLV = 1}));
     EXPECT_EQ(toNumbers(all.dcbx),
@@ -108,7 +107,7 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(readSettings(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u)
         << "a port with RoCE has the unlimited group";
 
-    // Applications: only FCoE, with priority 3
+    // Applications: only FCoE. The bitmap 8 stands for priority 3.
     EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
     EXPECT_EQ(all.tlvAdministered.entries[0].OUI, 0x1B21u);
 
@@ -195,7 +194,6 @@ TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
     EXPECT_EQ(RM_CNA_SetPFC(LOCAL_HOST, FIRST_NIC, &pfc), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
 
-    // DCBX is disabled.
     const RM_CEE_DCBX off{}, on{.DCBXState = 1, .DCBXMode = 1};
     EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &off), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "DCBXMode=CIN DCBXState=disabled");
@@ -252,7 +250,7 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 {
     // An old adapter always works with two groups, whatever it has negotiated: one group for the priorities of the
     // first application, and one group for all other priorities. The library reports the group of the application with
-    // its negotiated number, and the other group directly before it. If the application has group 0, the other group
+    // its negotiated number. The other group has the next lower number. If the application has group 0, the other group
     // becomes group 1.
     service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
     service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
@@ -274,11 +272,13 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
     };
     const Groups negotiated = {.priorities = {0xD7, 0x08, 0x20}, .bandwidths = {15, 60, 25}};
 
-    // The application has the priority of the third group. So the second group receives all other priorities.
+    // The application has the priority of the third group. So the group before it, the second group, receives all other
+    // priorities.
     application.set("PriorityBitMap", "0x20");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0, 0xDF, 0x20}, .bandwidths = {OLD, 75, 25, OLD}}));
 
-    // The application has the priorities of the first group. So the second group receives all other priorities.
+    // The application has the priorities of the first group. No group is before it, so the second group receives all
+    // other priorities.
     application.set("PriorityBitMap", "0xd7");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0xD7, 0x28}, .bandwidths = {15, 85, OLD, OLD}}));
 
@@ -327,8 +327,8 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
     // bitmaps: 0x18 stands for the priorities 3 and 4. The arrays have one element for each priority group.
     //
     // iSCSI and FCoE (with FIP) get a group of their own. All other priorities are in the first group. If the port has
-    // neither iSCSI nor FCoE, RoCE gets the unlimited group. Congestion notification is proposed only for the first
-    // version of RoCE.
+    // neither iSCSI nor FCoE, RoCE gets the unlimited group, which has no bandwidth limit. Congestion notification is
+    // proposed only for the first version of RoCE.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()
@@ -412,7 +412,8 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
               toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_QCN, .bEnabled = 1, .bSync = 1}));
     EXPECT_EQ(qcn.operational.ReadyBitMap, 0x21u);
 
-    // Write other flags to the port. The record of the link partner contains such flags. The bitmaps cannot be written.
+    // Write the record of the link partner to the port, because its flags differ from those of the port. The library
+    // writes only the flags, and not the bitmaps.
     EXPECT_EQ(RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn.third), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Enabled=yes Advertise=no Willing=yes");
 

@@ -33,8 +33,8 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FIRST_NIC, OTHER_VALUE), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "") << "no port may have changed";
 
-    // The host no longer boots over the network. The first port can be disabled. But the second port has an iSCSI
-    // function, and it is not known whether the host boots from this function.
+    // The host no longer boots through its NICs. So the first port can be disabled. But the second port also has an
+    // iSCSI function, and the library cannot read whether the host boots from it.
     disableNetworkBoot();
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, DISABLE), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE), RM_STATUS_OK);

@@ -9,7 +9,7 @@ using testing::Not;
 
 namespace {
 
-// Returns a function of the configured profile. `port` and `index` begin with 0.
+// Returns a PCI function of the configured profile. `port` and `index` begin with 0.
 RM_FUNCTION_CONFIG& getConfiguredFunction(RM_ADAPTER_CONFIG_INFO& config, int port, int index)
 {
     return config.Configured.PortList.Port[port].funcConfig.Function[index];
@@ -67,9 +67,10 @@ protected:
 
 TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
 {
-    // The second function of the second port is disabled, but both profiles report a protocol for it. The first
-    // function of the first port loses RoCE with the next reboot. Only the second port reports a channel mode. The
-    // other expected values, such as the numbers of functions, are those of the simulated adapter.
+    // The second function of the second port is disabled, but it has a protocol in both profiles (active and
+    // configured). The first function of the first port has RoCE only in the active profile. Only the second port
+    // reports a channel mode. The other expected values, such as the numbers of functions, are those of the simulated
+    // adapter.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port0/Function0/Protocol", "NIC");
@@ -89,7 +90,8 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(config.Active.flags, uint32_t(PROFILE_SRIOV_ENABLED));
     EXPECT_EQ(config.Configured.flags, PROFILE_SRIOV_MIXED | UP_TO_SIXTEEN_FUNCTIONS | EIGHT_FUNCTIONS);
 
-    // The ports and functions of the profiles. Only the configured profile considers that a function is disabled.
+    // The ports and functions of the profiles. Only in the configured profile, the disabled function appears without
+    // its protocol.
     EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC iSCSI - - -");
     EXPECT_EQ(formatProtocols(config.Configured), "NIC - - - - | NIC - - - -");
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJFLEXQBG) << "all ports have the same mode";
@@ -105,9 +107,9 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
     EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
 
-    // The flag OFF depends on the channel modes of the adapter. Until now, the rules of the mode QEV applied. In the
-    // first row, the rules of NPAR apply: the first function of the second port cannot be switched off either. Without
-    // channel modes, no function can be switched off.
+    // The flag OFF depends on the first channel mode that the adapter supports. Until now, this was QEV. In the first
+    // row, it is NPAR, because ZJFlex does not count: the first function of the second port cannot be switched off
+    // either. Without channel modes, no function can be switched off.
     const struct {
         const char* channelModes;
         int flagsOfFirstFunction, flagsOfThirdFunction;
@@ -158,7 +160,7 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
     // The adapter has the mode ZJQEV, which replaces QEV. One of its functions has RoCE, so no function can have
     // virtual functions (SR-IOV).
     service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", "QEV,ZJQEV");
-    constexpr int32_t UNCHANGED = -1;  // so only the first function of each port is written
+    constexpr int32_t UNCHANGED = -1;  // for values that the library must not write
     RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.profileId = UNCHANGED;
     config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
@@ -216,9 +218,8 @@ TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 {
-    // The functions of both ports have the numbers 0 to 7, or 0 to 15. So there are 8 or 16 numbers. But the simulated
-    // adapter uses only ten of them: five for each port. DEFAULT_COUNT stands for 8 functions, which the adapter
-    // already has. So nothing is written for it. All other values are refused.
+    // The caller chooses how many functions the adapter can have: 8 or 16. All other numbers are refused. DEFAULT_COUNT
+    // stands for 8, which is already the setting of the adapter. So nothing is written for it.
     constexpr int32_t DEFAULT_COUNT = -1;
     for (const int32_t invalidCount : {0, 12, 17, -2, INT32_MIN})
         EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
@@ -235,7 +236,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
-    // The protocols of the additional functions are also removed when the ports are no longer split into channels.
+    // When the ports are no longer split into channels, the adapter also returns to 8 functions. So the protocol of the
+    // last function, which has the number 11, is removed again.
     useAdditionalFunctions();
     configuredProfile().set("Port0/MCType", "NPAR");
     RM_ADAPTER_CONFIG_INFO config = readConfig();
@@ -279,9 +281,9 @@ TEST_F(LocalProfiles, AreListed)
 
 TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
 {
-    // The caller wants two ports with three functions each. One profile fits these protocols. The third port in the
-    // record is invalid, and is not used. The management service receives an empty text for RoCE, as for a function
-    // without a protocol.
+    // The caller requests protocols for two ports with three functions each. Only the profile NIC_AND_FCOE fits these
+    // protocols. The third port in the record is invalid, and is not used. The management service receives an empty
+    // text for RoCE, as for a function without a protocol.
     constexpr uint32_t INVALID_COUNT = 99;
     RM_PORT_PROTOCOLS protocols = {
         .portCount = 2,
@@ -296,7 +298,7 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
     protocols.ports[1].protocols[2] = PROTOCOL_ISCSI;
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // The record contains more ports than the adapter has, or than the record can hold.
+    // portCount is larger than the number of the adapter's ports, or than the capacity of the record.
     for (const uint32_t tooManyPorts : {3, ADAPTER_CONFIG_MAX_PORTS + 1}) {
         protocols.portCount = tooManyPorts;
         EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_ERROR_INVALID_ARG);
@@ -321,8 +323,8 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     RM_LINK_RECONFIG_INFO info{};
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // The adapter has used TWO_PORTS from the beginning. The default, which the last change has configured, becomes
-    // active with the next reboot.
+    // The adapter has used TWO_PORTS from the beginning. The last change has configured the default, ONE_PORT, which
+    // becomes active with the next reboot.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, &info), RM_STATUS_OK);
     EXPECT_EQ(info.activeId, TWO_PORTS);
     EXPECT_EQ(info.configuredId, ONE_PORT);
@@ -332,8 +334,8 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
 
     // The older adapter has no link configurations, so the function does not fill the record. Its status depends on the
-    // old value of info.count: RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if this value is 0, as in the call above, and
-    // otherwise RM_STATUS_ERROR_MAL.
+    // old value of info.count: RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if this value is 0, as in the first call for
+    // FIRST_NIC, and otherwise RM_STATUS_ERROR_MAL.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_MAL);
 }
 
